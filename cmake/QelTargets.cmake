@@ -1,0 +1,49 @@
+# Settings that every target of this tree shares, and the helpers that make targets.
+
+set(CMAKE_CXX_STANDARD 23)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS ON)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_CURRENT_BINARY_DIR}/bin)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_CURRENT_BINARY_DIR}/lib)
+
+find_program(QEL_CCACHE ccache)
+if(QEL_CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
+  set(CMAKE_C_COMPILER_LAUNCHER ${QEL_CCACHE})
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${QEL_CCACHE})
+endif()
+
+# What code that touches guest memory or guest numbers needs: memory is reached under many types, signed
+# overflow wraps as it does on the guest, a multiply and an add stay two roundings, and an endless guest
+# loop stays a loop.
+add_library(qel_guest_code_options INTERFACE)
+target_compile_options(qel_guest_code_options INTERFACE
+  $<$<COMPILE_LANGUAGE:C,CXX>:-fno-strict-aliasing -fwrapv -ffp-contract=off -fno-finite-loops -march=x86-64-v2>)
+
+add_library(qel_options INTERFACE)
+target_link_libraries(qel_options INTERFACE qel_guest_code_options)
+target_compile_options(qel_options INTERFACE
+  $<$<COMPILE_LANGUAGE:C,CXX>:-Wall -Wextra -Werror -Wno-unused-parameter -Wno-missing-field-initializers>)
+target_link_options(qel_options INTERFACE -fuse-ld=lld)
+if(QEL_SANITIZE)
+  target_compile_options(qel_options INTERFACE -fsanitize=address,undefined -fno-sanitize=vptr,alignment -g)
+  target_link_options(qel_options INTERFACE -fsanitize=address,undefined -shared-libsan)
+endif()
+
+# One folder of a library: objects that tests may link alone and that the library takes whole, so that what
+# registers itself at start-up is never dropped by the linker.
+function(qel_object_library name)
+  add_library(${name} OBJECT ${ARGN})
+  target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/include PRIVATE ${PROJECT_SOURCE_DIR}/src)
+  target_link_libraries(${name} PRIVATE qel_options)
+endfunction()
+
+# A Catch2 program whose cases ctest runs one process each:
+#   qel_test(core_tests SOURCES a_test.cpp b_test.cpp LIBRARIES qel_core)
+function(qel_test name)
+  cmake_parse_arguments(arg "" "" "SOURCES;LIBRARIES" ${ARGN})
+  add_executable(${name} ${arg_SOURCES})
+  target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src ${PROJECT_SOURCE_DIR}/tests)
+  target_link_libraries(${name} PRIVATE qel_options ${arg_LIBRARIES} Catch2::Catch2WithMain)
+  catch_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+endfunction()

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <qel/types.h>
+
+namespace qel::system {
+
+// What the runtime asks of an input system. A status of 0x40000000 or above is a failure.
+class IInputSystem {
+ public:
+  virtual ~IInputSystem() = default;
+  virtual X_STATUS Setup() = 0;
+  virtual void Shutdown() = 0;
+};
+
+}  // namespace qel::system

@@ -1,0 +1,20 @@
+#pragma once
+
+namespace qel {
+
+// Writes "FATAL ERROR: <message>" to standard error and ends the process.
+[[noreturn]] void FatalError(const char* message);
+
+namespace debug {
+
+bool IsDebuggerAttached();
+
+// Stops in the debugger; without one the process ends.
+void Break();
+
+namespace detail {
+void DebugPrint(const char* text);
+}  // namespace detail
+
+}  // namespace debug
+}  // namespace qel

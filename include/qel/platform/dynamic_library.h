@@ -1,0 +1,33 @@
+#pragma once
+
+#include <filesystem>
+
+namespace qel::platform {
+
+// A shared library of the host, unloaded when its owner goes.
+class DynamicLibrary {
+ public:
+  DynamicLibrary() = default;
+  ~DynamicLibrary() { Close(); }
+  DynamicLibrary(DynamicLibrary&& other) noexcept;
+  DynamicLibrary& operator=(DynamicLibrary&& other) noexcept;
+
+  // Unloads the library held and loads another. A bare name is looked for beside the program first,
+  // also as NAME.so and libNAME.so, then where the system looks.
+  bool Load(const std::filesystem::path& path);
+  void Close();
+
+  // The address of an exported symbol, or null.
+  void* GetRawSymbol(const char* name) const;
+  template <typename Pointer>
+  Pointer GetSymbol(const char* name) const {
+    return reinterpret_cast<Pointer>(GetRawSymbol(name));
+  }
+
+  explicit operator bool() const { return handle_ != nullptr; }
+
+ private:
+  void* handle_ = nullptr;
+};
+
+}  // namespace qel::platform

@@ -1,0 +1,113 @@
+#pragma once
+
+#include <qel/types.h>
+
+#include <cstddef>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace qel::arch {
+class Exception;
+}  // namespace qel::arch
+
+namespace qel::runtime {
+
+// The first argument is always null. Values are the numbers that the guest's register holds.
+using MMIOReadCallback = u32 (*)(void* ppc_context, void* callback_context, u32 address);
+using MMIOWriteCallback = void (*)(void* ppc_context, void* callback_context, u32 address,
+                                   u32 value);
+
+// The registers of one device: every guest address a with (a & mask) == address.
+struct MMIORange {
+  u32 address;
+  u32 mask;
+  u32 size;
+  void* callback_context;
+  MMIOReadCallback read;
+  MMIOWriteCallback write;
+};
+
+// Lets devices own ranges of guest addresses. Generated code asks CheckLoad and CheckStore; any
+// other host code that touches a device register faults, and the handler then carries out the
+// faulting instruction through the device's callbacks. Faults elsewhere in guest memory go to the
+// access-violation callback, which serves the write watches.
+//
+// One handler exists per process. Ranges are registered during start-up, never removed, and read
+// without a lock; callbacks run with no lock held.
+class MMIOHandler {
+ public:
+  using HostToGuestVirtual = u32 (*)(const void* context, const void* host_address);
+  // Receives the global critical region, locked, and releases it.
+  using AccessViolationCallback = bool (*)(std::unique_lock<std::recursive_mutex> global_lock,
+                                           void* context, void* host_address, bool is_write);
+  // Names the guest function that a host code address belongs to.
+  using CodeNamer = std::string (*)(u64 host_pc);
+
+  // One load or store between a 32-bit register (or a constant) and memory. Registers are numbered
+  // as in arch::HostThreadContext.
+  struct DecodedLoadStore {
+    std::size_t length;
+    bool is_load;
+    bool byte_swap;
+    u8 value_register;
+    bool mem_has_base;
+    u8 mem_base_register;
+    bool mem_has_index;
+    u8 mem_index_register;
+    i64 mem_displacement;
+    bool is_constant;
+    u32 constant;
+  };
+
+  // Null when the process has a handler already. `memory_end` is the last byte of the physical
+  // memory.
+  static std::unique_ptr<MMIOHandler> Install(u8* virtual_membase, u8* physical_membase,
+                                              u8* memory_end,
+                                              HostToGuestVirtual host_to_guest_virtual,
+                                              const void* host_to_guest_virtual_context,
+                                              AccessViolationCallback access_violation_callback,
+                                              void* access_violation_callback_context);
+  static MMIOHandler* global_handler() { return global_handler_; }
+
+  virtual ~MMIOHandler();
+  MMIOHandler(const MMIOHandler&) = delete;
+  MMIOHandler& operator=(const MMIOHandler&) = delete;
+
+  bool RegisterRange(u32 address, u32 mask, u32 size, void* context, MMIOReadCallback read,
+                     MMIOWriteCallback write);
+  MMIORange* LookupRange(u32 address);
+
+  // False when no device owns the address.
+  bool CheckLoad(u32 address, u32* out_value);
+  bool CheckStore(u32 address, u32 value);
+
+  // Whoever knows the recompiled functions sets this, so that the message about an access that
+  // nothing explains can say which function made it.
+  void set_code_namer(CodeNamer namer) { code_namer_ = namer; }
+
+  static bool TryDecodeLoadStore(const u8* instruction, DecodedLoadStore& out);
+
+ private:
+  MMIOHandler() = default;
+
+  static bool ExceptionCallbackThunk(arch::Exception* exception, void* data);
+  bool ExceptionCallback(arch::Exception* exception);
+  bool AccessRange(const MMIORange& range, u32 address, arch::Exception* exception);
+  bool HandleOther(arch::Exception* exception, bool is_write);
+
+  static MMIOHandler* global_handler_;
+
+  u8* virtual_membase_ = nullptr;
+  u8* physical_membase_ = nullptr;
+  u8* memory_end_ = nullptr;
+  std::vector<MMIORange> ranges_;
+  HostToGuestVirtual host_to_guest_virtual_ = nullptr;
+  const void* host_to_guest_virtual_context_ = nullptr;
+  AccessViolationCallback access_violation_callback_ = nullptr;
+  void* access_violation_callback_context_ = nullptr;
+  CodeNamer code_namer_ = nullptr;
+};
+
+}  // namespace qel::runtime

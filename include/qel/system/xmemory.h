@@ -1,0 +1,374 @@
+#pragma once
+
+#include <qel/memory/guest_ptr.h>
+#include <qel/memory/layout.h>
+#include <qel/memory/pages.h>
+#include <qel/types.h>
+
+#include <cstddef>
+#include <memory>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+struct PPCContext;
+
+namespace qel::runtime {
+class MMIOHandler;
+struct MMIORange;
+}  // namespace qel::runtime
+
+namespace qel::stream {
+class ByteStream;
+}  // namespace qel::stream
+
+namespace qel::memory {
+
+class Memory;
+
+enum SystemHeapFlag : u32 {
+  kSystemHeapVirtual = 1 << 0,
+  kSystemHeapPhysical = 1 << 1,
+};
+
+enum MemoryAllocationFlag : u32 {
+  kMemoryAllocationReserve = 1 << 0,
+  kMemoryAllocationCommit = 1 << 1,
+};
+
+enum MemoryProtectFlag : u32 {
+  kMemoryProtectRead = 1 << 0,
+  kMemoryProtectWrite = 1 << 1,
+  kMemoryProtectNoCache = 1 << 2,
+  kMemoryProtectWriteCombine = 1 << 3,
+};
+
+enum class HeapType : u8 { kVirtual, kImage, kPhysical };
+
+// Between the guest's protection flags and the host's.
+PageAccess ToPageAccess(u32 protect);
+u32 FromPageAccess(PageAccess access);
+
+// How many pages hold that many bytes; at least one.
+u32 get_page_count(u32 value, u32 page_size, u32 page_size_shift);
+
+// What the guest asks about the memory at an address, in the order of its own record.
+struct HeapAllocationInfo {
+  u32 base_address;
+  u32 allocation_base;
+  u32 allocation_protect;
+  u32 allocation_size;
+  u32 region_size;
+  u32 state;
+  u32 protect;
+};
+
+// One page of a heap; zero when free. Saved states hold these eight bytes.
+struct PageEntry {
+  // The first page of the region that this page belongs to, and the region's length in pages.
+  u32 base_page : 20;
+  u32 : 12;
+  u32 region_page_count : 20;
+  u32 allocation_protect : 4;
+  u32 current_protect : 4;
+  u32 state : 2;
+  u32 : 2;
+};
+static_assert(sizeof(PageEntry) == 8);
+
+// A fixed range of guest addresses, handed out in pages. The page table is the only record of what
+// the guest holds; the host memory behind it belongs to Memory's views and is committed and
+// protected here, never unmapped.
+//
+// heap_mutex_ guards the page table. Where guest pages are smaller than host pages, and in the
+// windows on physical memory, the global critical region is taken before it. Guest memory is never
+// touched while a heap is locked, because such an access may fault and then needs the global
+// critical region. Reset, Dispose, Save and Restore do not lock: their callers keep other threads
+// away.
+class BaseHeap {
+ public:
+  virtual ~BaseHeap();
+  BaseHeap(const BaseHeap&) = delete;
+  BaseHeap& operator=(const BaseHeap&) = delete;
+
+  u32 heap_base() const { return heap_base_; }
+  u32 heap_size() const { return heap_size_; }
+  HeapType heap_type() const { return heap_type_; }
+  u32 host_address_offset() const { return host_address_offset_; }
+  u32 page_size() const { return page_size_; }
+  u32 total_page_count() const { return u32(page_table_.size()); }
+  u32 unreserved_page_count() const { return unreserved_page_count_; }
+  u32 reserved_page_count() const { return total_page_count() - unreserved_page_count_; }
+
+  u32 GetTotalPageCount() const { return total_page_count(); }
+  u32 GetUnreservedPageCount();
+
+  template <typename T = u8*>
+  T TranslateRelative(u64 offset) const {
+    return reinterpret_cast<T>(membase_ + heap_base_ + host_address_offset_ + offset);
+  }
+
+  // Gives the host memory of every region back, where the host lets it go.
+  virtual void Dispose();
+  // Forgets every allocation and leaves the memory as it is.
+  void Reset();
+
+  // A size or alignment of 0 means one page. `allocation_type` and `protect` are flags from above.
+  virtual bool Alloc(u32 size, u32 alignment, u32 allocation_type, u32 protect, bool top_down,
+                     u32* out_address);
+  virtual bool AllocFixed(u32 base_address, u32 size, u32 alignment, u32 allocation_type,
+                          u32 protect);
+  virtual bool AllocRange(u32 low_address, u32 high_address, u32 size, u32 alignment,
+                          u32 allocation_type, u32 protect, bool top_down, u32* out_address);
+  // Allocates where ordinary allocations never go.
+  virtual bool AllocSystemHeap(u32 size, u32 alignment, u32 allocation_type, u32 protect,
+                               bool top_down, u32* out_address);
+  virtual bool Decommit(u32 address, u32 size);
+  // Only a region's first address releases it.
+  virtual bool Release(u32 base_address, u32* out_region_size = nullptr);
+  virtual bool Protect(u32 address, u32 size, u32 protect, u32* out_old_protect = nullptr);
+
+  bool QueryProtect(u32 address, u32* out_protect);
+  bool QuerySize(u32 address, u32* out_size);
+  bool QueryBaseAndSize(u32* in_out_address, u32* out_size);
+  bool QueryRegionInfo(u32 address, HeapAllocationInfo* out_info);
+  // The access that the whole range allows.
+  PageAccess QueryRangeAccess(u32 low_address, u32 high_address);
+
+  void DumpMap();
+  bool Save(stream::ByteStream* stream);
+  bool Restore(stream::ByteStream* stream);
+
+ protected:
+  // PhysicalHeap locks and allocates in its parent as part of its own operations.
+  friend class PhysicalHeap;
+
+  using HostPageLock = std::unique_lock<std::recursive_mutex>;
+
+  BaseHeap();
+
+  void Initialize(Memory* memory, u8* membase, HeapType heap_type, u32 heap_base, u32 heap_size,
+                  u32 page_size, u32 host_address_offset);
+
+  // Holds the global critical region where several guest pages share a host page, else nothing.
+  virtual HostPageLock AcquireHostPageReconcileLock() const;
+  virtual bool IsHostPageWriteWatched(u32 host_page) const;
+  // Derives the protection of shared host pages from the guest pages on them.
+  bool SyncHostPageAccess(u32 first_page, u32 last_page);
+
+  // The allocations themselves, without the filling of new memory that `scribble_heap` asks for.
+  bool FindAndTake(u32 low_address, u32 high_address, u32 size, u32 alignment, u32 allocation_type,
+                   u32 protect, bool top_down, u32* out_address);
+  bool TakeFixed(u32 base_address, u32 size, u32 alignment, u32 allocation_type, u32 protect);
+  void Scribble(u32 address, u32 size, u32 allocation_type, u32 protect);
+
+  Memory* memory_ = nullptr;
+  u8* membase_ = nullptr;
+  HeapType heap_type_ = HeapType::kVirtual;
+  u32 heap_base_ = 0;
+  u32 heap_size_ = 0;
+  u32 page_size_ = 0;
+  u32 page_size_shift_ = 0;
+  u32 host_address_offset_ = 0;
+  u32 unreserved_page_count_ = 0;
+  mutable std::recursive_mutex heap_mutex_;
+  std::vector<PageEntry> page_table_;
+};
+
+class VirtualHeap final : public BaseHeap {
+ public:
+  void Initialize(Memory* memory, u8* membase, HeapType heap_type, u32 heap_base, u32 heap_size,
+                  u32 page_size);
+};
+
+// A window on physical memory. Allocations are made in the physical heap first, so two windows
+// never hand out the same page, and then entered in the window's own table.
+//
+// Host pages of a window can be watched: they are write-protected, and the first write calls
+// Memory's invalidation callbacks and lifts the watch. The global critical region guards the
+// watches.
+class PhysicalHeap final : public BaseHeap {
+ public:
+  void Initialize(Memory* memory, u8* membase, HeapType heap_type, u32 heap_base, u32 heap_size,
+                  u32 page_size, VirtualHeap* parent);
+
+  u32 GetPhysicalAddress(u32 address) const;
+
+  bool Alloc(u32 size, u32 alignment, u32 allocation_type, u32 protect, bool top_down,
+             u32* out_address) override;
+  bool AllocFixed(u32 base_address, u32 size, u32 alignment, u32 allocation_type,
+                  u32 protect) override;
+  bool AllocRange(u32 low_address, u32 high_address, u32 size, u32 alignment, u32 allocation_type,
+                  u32 protect, bool top_down, u32* out_address) override;
+  bool AllocSystemHeap(u32 size, u32 alignment, u32 allocation_type, u32 protect, bool top_down,
+                       u32* out_address) override;
+  bool Decommit(u32 address, u32 size) override;
+  bool Release(u32 base_address, u32* out_region_size = nullptr) override;
+  bool Protect(u32 address, u32 size, u32 protect, u32* out_old_protect = nullptr) override;
+
+  void EnableAccessCallbacks(u32 physical_address, u32 length,
+                             bool enable_invalidation_notifications, bool enable_data_providers);
+  // Takes the locked global critical region and releases it. True when a watched page was hit.
+  bool TriggerCallbacks(std::unique_lock<std::recursive_mutex> global_lock, u32 virtual_address,
+                        u32 length, bool is_write, bool unwatch_exact_range, bool unprotect = true);
+
+ private:
+  HostPageLock AcquireHostPageReconcileLock() const override;
+  bool IsHostPageWriteWatched(u32 host_page) const override;
+
+  VirtualHeap* parent_heap_ = nullptr;
+  u32 system_page_size_ = 0;
+  u32 system_page_count_ = 0;
+  // Bit i of word n is set while host page 64 * n + i is watched.
+  std::vector<u64> watched_pages_;
+};
+
+// The physical range that the callee no longer needs watched, as start and length; it is not asked
+// for when `exact_range` is set.
+using PhysicalMemoryInvalidationCallback = std::pair<u32, u32> (*)(void* context,
+                                                                   u32 physical_address_start,
+                                                                   u32 length, bool exact_range);
+
+// The console's 32-bit address space. Guest address a lies at virtual_membase() + a; the 512 MB of
+// physical memory follow 4 GB above and are also seen through the windows from 0xA0000000 up.
+//
+// The layout is fixed once Initialize returned, so look-ups and translations need no lock. The
+// global critical region guards the invalidation callbacks; each heap guards itself.
+class Memory {
+ public:
+  // The page size is the host's; a larger one makes heaps share host pages as they would there.
+  explicit Memory(u32 system_page_size = u32(qel::memory::page_size()));
+  ~Memory();
+  Memory(const Memory&) = delete;
+  Memory& operator=(const Memory&) = delete;
+
+  // Called once. False when the host cannot hold the address space or another Memory is in use.
+  bool Initialize();
+  // Forgets the allocations of every heap but the windows.
+  void Reset();
+
+  u8* virtual_membase() const { return virtual_membase_; }
+  u8* physical_membase() const { return physical_membase_; }
+  u32 system_page_size() const { return system_page_size_; }
+
+  template <typename T = u8*>
+  T TranslateVirtual(u32 guest_address) const {
+    return GuestPtr<T>(virtual_membase_, guest_address);
+  }
+  template <typename T = u8*>
+  T TranslatePhysical(u32 physical_address) const {
+    return reinterpret_cast<T>(physical_membase_ + (physical_address & 0x1FFFFFFF));
+  }
+  u32 HostToGuestVirtual(const void* host_address) const;
+  // 0xFFFFFFFF for addresses outside the windows on physical memory.
+  u32 GetPhysicalAddress(u32 address) const;
+
+  // Null where no heap lies: 0x7F000000 to 0x7FFFFFFF and from 0xFFD00000 up.
+  BaseHeap* LookupHeap(u32 address);
+  const BaseHeap* LookupHeap(u32 address) const;
+  BaseHeap* LookupHeapByType(bool physical, u32 page_size);
+  VirtualHeap* GetPhysicalHeap() { return &physical_; }
+
+  // The ranges must be committed; Copy's must not overlap.
+  void Zero(u32 address, u32 size);
+  void Fill(u32 address, u32 size, u8 value);
+  void Copy(u32 destination, u32 source, u32 size);
+  // The first aligned place in [start, end) where the words, in guest byte order, follow one
+  // another; or 0.
+  u32 SearchAligned(u32 start, u32 end, const u32* values, std::size_t value_count);
+
+  // Zeroed memory for the runtime's own records that the guest sees. 0 when there is none left.
+  u32 SystemHeapAlloc(u32 size, u32 alignment = 32, u32 system_heap_flags = kSystemHeapVirtual);
+  void SystemHeapFree(u32 address, u32* out_region_size = nullptr);
+
+  // Adds the heaps' numbers to what the outputs hold.
+  void GetHeapsPageStatsSummary(const BaseHeap* const* heaps, std::size_t heap_count,
+                                u32& unreserved_pages, u32& reserved_pages, u32& used_pages,
+                                u32& reserved_bytes);
+  void DumpMap();
+
+  bool Save(stream::ByteStream* stream);
+  bool Restore(stream::ByteStream* stream);
+
+  // Gives a device the addresses a with (a & mask) == virtual_address. See runtime::MMIORange.
+  bool AddVirtualMappedRange(u32 virtual_address, u32 mask, u32 size, void* context,
+                             u32 (*read)(void*, void*, u32), void (*write)(void*, void*, u32, u32));
+  runtime::MMIORange* LookupVirtualMappedRange(u32 virtual_address);
+  runtime::MMIOHandler* mmio_handler() { return mmio_handler_.get(); }
+
+  // Callbacks run on the writing thread with the global critical region held; they must not wait
+  // for a thread that needs it, nor register or unregister callbacks. The handle unregisters.
+  void* RegisterPhysicalMemoryInvalidationCallback(PhysicalMemoryInvalidationCallback callback,
+                                                   void* callback_context);
+  void UnregisterPhysicalMemoryInvalidationCallback(void* callback_handle);
+  // Watches the range in every window until the next write to it.
+  void EnablePhysicalMemoryAccessCallbacks(u32 physical_address, u32 length,
+                                           bool enable_invalidation_notifications,
+                                           bool enable_data_providers);
+  // Reports a write that goes round the watches. Takes the locked global critical region and
+  // releases it.
+  bool TriggerPhysicalMemoryCallbacks(std::unique_lock<std::recursive_mutex> global_lock,
+                                      u32 virtual_address, u32 length, bool is_write,
+                                      bool unwatch_exact_range, bool unprotect = true);
+
+  // The table through which generated code finds functions, placed behind each module's image.
+  bool InitializeFunctionTable(u32 code_base, u32 code_size, u32 image_base, u32 image_size);
+  bool DestroyFunctionTable(u32 code_base);
+  bool SetFunction(u32 guest_address, void (*function)(PPCContext& ctx, u8* base));
+  bool HasAnyFunctionTable();
+
+ private:
+  friend class PhysicalHeap;
+
+  struct FunctionTableEntry {
+    u32 table_address;
+    u32 code_base;
+    u32 code_size;
+    u32 thunk_reserve_size;
+  };
+
+  struct InvalidationCallback {
+    PhysicalMemoryInvalidationCallback callback;
+    void* context;
+  };
+
+  bool MapViews(u8* mapping_base);
+  void UnmapViews();
+  void InitializeHeaps();
+  void MakeFixedAllocations();
+
+  static u32 HostToGuestVirtualThunk(const void* context, const void* host_address);
+  static bool AccessViolationCallbackThunk(std::unique_lock<std::recursive_mutex> global_lock,
+                                           void* context, void* host_address, bool is_write);
+  bool AccessViolationCallback(std::unique_lock<std::recursive_mutex> global_lock,
+                               void* host_address, bool is_write);
+
+  const u32 system_page_size_;
+  u8* virtual_membase_ = nullptr;
+  u8* physical_membase_ = nullptr;
+
+  // Taken inside the function dispatcher's lock.
+  std::mutex function_table_mutex_;
+  std::vector<FunctionTableEntry> function_tables_;
+
+  FileMappingHandle mapping_ = kInvalidFileMapping;
+  std::vector<void*> views_;
+  std::unique_ptr<runtime::MMIOHandler> mmio_handler_;
+
+  VirtualHeap v00000000_;
+  VirtualHeap v40000000_;
+  VirtualHeap v80000000_;
+  VirtualHeap v90000000_;
+  VirtualHeap physical_;
+  PhysicalHeap vA0000000_;
+  PhysicalHeap vC0000000_;
+  PhysicalHeap vE0000000_;
+
+  std::vector<std::unique_ptr<InvalidationCallback>> invalidation_callbacks_;
+};
+
+// Dumps the heap maps of the Memory in use, for a crash report. Does nothing while a dump is
+// running.
+void CrashDump();
+
+}  // namespace qel::memory

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <qel/types.h>
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace qel::runtime {
+class Module;
+}
+
+namespace qel::codegen {
+
+struct Section {
+  std::string name;
+  u32 address = 0;
+  std::vector<u8> data;  // As it lies in guest memory: big-endian.
+  bool executable = false;
+
+  u32 size() const { return static_cast<u32>(data.size()); }
+  bool contains(u32 guest_address) const { return guest_address - address < data.size(); }
+};
+
+struct ImportSymbol {
+  u32 address = 0;   // Of the import's thunk.
+  std::string name;  // "library@ordinal".
+};
+
+// The recompiler's own copy of a loaded module, which stays as it is while the runtime's memory
+// changes.
+class BinaryView {
+ public:
+  static BinaryView fromModule(const runtime::Module& module);
+
+  BinaryView() = default;
+  BinaryView(BinaryView&&) = default;
+  BinaryView& operator=(BinaryView&&) = default;
+
+  // The byte at a guest address, or null. The bytes after it are readable up to the end of its
+  // section.
+  const u8* translate(u32 address) const;
+  bool isExecutable(u32 address) const;
+  const Section* findSectionContaining(u32 address) const;
+  const Section* findSectionByName(std::string_view name) const;
+  // The big-endian word at a guest address, if all of it lies in one section.
+  std::optional<u32> readWord(u32 address) const;
+
+  std::vector<Section> sections;
+  std::vector<ImportSymbol> imports;
+  u32 base_address = 0;
+  u32 image_size = 0;
+  u32 entry_point = 0;
+  u32 exception_directory_address = 0;
+  u32 exception_directory_size = 0;
+  u32 export_table_address = 0;
+  // Call targets from the first import thunk to the end of its section are imports, not functions.
+  u32 import_thunk_start = 0;
+  u32 import_range_end = 0;
+};
+
+}  // namespace qel::codegen

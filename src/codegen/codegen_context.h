@@ -1,0 +1,84 @@
+#pragma once
+
+#include <qel/types.h>
+
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+#include "codegen/analysis_errors.h"
+#include "codegen/binary_view.h"
+#include "codegen/config.h"
+#include "codegen/decoded_image.h"
+#include "codegen/function_graph.h"
+
+namespace qel::runtime {
+class ExportResolver;
+}
+
+namespace qel::codegen {
+
+struct AnalysisRegions {
+  std::vector<CodeRegion> code_regions;
+  std::vector<CodeRegion> data_regions;
+  std::unordered_map<u32, u32>
+      pdata_sizes;  // Sizes of the exception directory's functions, by address.
+};
+
+// First entries of the routines that save and restore the callee's registers; 0 when the image has
+// none.
+struct SaveRestoreHelpers {
+  u32 restgprlr_14 = 0;
+  u32 savegprlr_14 = 0;
+  u32 restfpr_14 = 0;
+  u32 savefpr_14 = 0;
+  u32 restvmx_14 = 0;
+  u32 savevmx_14 = 0;
+  u32 restvmx_64 = 0;
+  u32 savevmx_64 = 0;
+};
+
+// What code generation needs to know of the image, and the tables that the analysis fills on its
+// way.
+struct ModuleImageInfo {
+  std::string format;
+  u64 base_address = 0;
+  u64 entry_point = 0;
+  u64 image_size = 0;
+
+  SaveRestoreHelpers save_restore_helpers;
+  std::unordered_map<u32, u32> known_data;  // Sizes of data inside code, by address or first word.
+  std::unordered_set<u32> indirect_call_hints;
+  std::vector<u32> known_exception_handlers;
+  std::unordered_map<u32, std::vector<u32>> chunks_by_parent;
+  std::vector<u32> pending_exception_targets;
+};
+
+// The recompilation of one guest module: what is known of it and what it is to become. One thread
+// uses it.
+struct CodegenContext {
+  CodegenContext() = default;
+  CodegenContext(BinaryView view, RecompilerConfig recompiler_config)
+      : binary_view(std::move(view)), config(std::move(recompiler_config)) {}
+
+  // Decodes the whole image anew.
+  void buildInstructionTable() { instruction_table = std::make_unique<DecodedImage>(binary_view); }
+
+  FunctionGraph graph;
+  AnalysisErrors errors;
+  AnalysisRegions regions;
+  BinaryView binary_view;
+  RecompilerConfig config;
+  ModuleImageInfo image;
+  std::unique_ptr<DecodedImage> instruction_table;           // Null until buildInstructionTable.
+  const runtime::ExportResolver* export_resolver = nullptr;  // Null: imports stay unnamed.
+  std::filesystem::path base_directory;  // What the module's relative paths start from.
+  bool is_dll = false;
+  bool has_dll_modules = false;
+};
+
+}  // namespace qel::codegen

@@ -1,0 +1,138 @@
+#pragma once
+
+#include <qel/types.h>
+
+namespace qel::codegen {
+
+// What an instruction is, for every part of the recompiler that acts on one.
+//
+// The analysis decodes words into the numbered first half (instruction_decoder.h), where one id
+// stands for an encoding: every conditional branch is kBc. The disassembler (opcode_table.h) names
+// the mnemonic an emitter serves, so `beq` is kBeq and `li` is kLi; a record form (`add.`) and a
+// branch with a hint (`beq+`) have the id of the plain mnemonic, and all traps on one kind of
+// operand share an id. Instructions that the disassembler lists and that nothing acts on have the
+// id kNone.
+// clang-format off
+enum class InstructionId : u16 {
+  kNone = 0,
+
+  // Branches.
+  kB = 1, kBa, kBl, kBla, kBc, kBca, kBcl, kBcla, kBclr, kBclrl, kBcctr, kBcctrl,
+
+  // Integer loads and stores.
+  kLbz = 13, kLbzu, kLbzx, kLhz, kLhzu, kLhzx, kLha, kLhax, kLwz, kLwzu, kLwzx, kLd, kLdu, kLdx,
+  kStb = 27, kStbu, kStbx, kSth, kSthu, kSthx, kStw, kStwu, kStwx, kStd, kStdu, kStdx,
+
+  // Integer arithmetic, logic, rotates and compares.
+  kAdd = 39, kAddi, kAddis, kAddic, kAddicRecord, kSubf, kSubfic, kNeg,
+  kOri = 47, kOris, kXori, kXoris, kAndi, kAndis,
+  kMulli = 53, kMullw, kMulhw, kMulhwu, kDivw, kDivwu,
+  kAnd = 59, kOr, kXor, kNand, kNor, kAndc, kOrc, kEqv,
+  kSlw = 67, kSrw, kSraw, kSrawi, kRlwinm, kRlwnm, kCntlzw, kExtsb, kExtsh,
+  kCmp = 76, kCmpi, kCmpl, kCmpli,
+
+  // Special registers, barriers, traps, and the folded forms of common instructions.
+  kMfspr = 80, kMtspr, kMfcr, kMtcrf, kMflr, kMtlr, kMfctr, kMtctr,
+  kSync = 88, kIsync, kSc, kTw, kTwi,
+  kMr = 93, kNop, kLi, kLis,
+
+  // Floating point.
+  kLfs = 97, kLfsu, kLfsx, kLfd, kLfdu, kLfdx, kStfs, kStfsu, kStfsx, kStfd, kStfdu, kStfdx,
+  kFadd = 109, kFadds, kFsub, kFsubs, kFmul, kFmuls, kFdiv, kFdivs, kFsqrt, kFsqrts,
+  kFre = 119, kFres, kFrsqrte, kFrsqrtes,
+  kFmadd = 123, kFmadds, kFmsub, kFmsubs, kFnmadd, kFnmadds, kFnmsub, kFnmsubs,
+  kFrsp = 131, kFctiw, kFctiwz, kFcfid, kFctid, kFctidz,
+  kFmr = 137, kFabs, kFnabs, kFneg, kFsel, kFcmpu, kFcmpo,
+  kMffs = 144, kMtfsf, kMtfsfi, kMtfsb0, kMtfsb1,
+
+  // Vector loads and stores.
+  kLvx = 149, kLvxl, kStvx, kStvxl, kLvlx, kLvrx, kStvlx, kStvrx, kLvsl, kLvsr,
+  kLvx128 = 159, kStvx128, kLvlx128, kLvrx128, kStvlx128, kStvrx128,
+  kLvlxl128 = 165, kLvrxl128, kStvlxl128, kStvrxl128, kLvsl128, kLvsr128, kLvewx128, kLvxl128,
+  kUnnamedAccess128 = 173, kStvxl128,
+
+  // Vector floating point.
+  kVsldoi128 = 175, kVaddfp, kVsubfp, kVmaddfp, kVnmsubfp, kVmulfp128,
+  kVrsqrtefp = 181, kVrefp, kVlogefp, kVexptefp, kVmaxfp, kVminfp,
+  kVaddfp128 = 187, kVsubfp128, kVmaddfp128, kVmaddcfp128, kVnmsubfp128, kVmaxfp128, kVminfp128,
+  kVrefp128 = 194, kVrsqrtefp128, kVexptefp128, kVlogefp128,
+  kVmsum3fp128 = 200, kVmsum4fp128,
+
+  // Vector integers and logic.
+  kVaddubm = 202, kVadduhm, kVadduwm, kVsububm, kVsubuhm, kVsubuwm,
+  kVmuloub = 208, kVmulouh, kVmuleub = 211, kVmuleuh, kVavgub = 214, kVavguh, kVavguw,
+  kVand = 217, kVandc, kVor, kVxor = 221, kVnor, kVsel,
+  kVand128 = 224, kVandc128, kVor128, kVxor128, kVnor128, kVsel128, kVslo128, kVsro128,
+
+  // Vector compares.
+  kVcmpeqfp = 232, kVcmpgefp, kVcmpgtfp, kVcmpbfp,
+  kVcmpeqfpRecord = 236, kVcmpgefpRecord, kVcmpgtfpRecord,
+  kVcmpequb = 239, kVcmpequh, kVcmpequw, kVcmpgtub, kVcmpgtuh, kVcmpgtuw,
+  kVcmpgtsb = 245, kVcmpgtsh, kVcmpgtsw,
+  kVcmpeqfp128 = 248, kVcmpeqfp128Record, kVcmpgefp128, kVcmpgefp128Record, kVcmpequw128,
+
+  // Vector permutes, packs and splats.
+  kVperm = 253, kVperm128, kVmrghb, kVmrghh, kVmrghw, kVmrglb, kVmrglh, kVmrglw,
+  kVmrghw128 = 261, kVmrglw128, kVpermwi128,
+  kVpkuhum = 264, kVpkuwum, kVpkuhus, kVpkuwus, kVpkshus, kVpkswus, kVpkshss, kVpkswss,
+  kVupkhsb = 272, kVupkhsh, kVupklsb, kVupklsh,
+  kVpkshss128 = 276, kVpkshus128, kVpkswss128, kVpkswus128,
+  kVpkuhum128 = 280, kVpkuhus128, kVpkuwum128, kVpkuwus128,
+  kVspltb = 286, kVsplth, kVspltw, kVspltisb, kVspltish, kVspltisw, kVspltw128, kVspltisw128,
+
+  // Vector shifts and conversions.
+  kVslb = 294, kVslh, kVslw, kVsrb, kVsrh, kVsrw, kVsrab, kVsrah, kVsraw, kVrlb, kVrlh, kVrlw,
+  kVsl = 306, kVsr, kVslo, kVsro,
+  kVcfux = 310, kVcfsx, kVctuxs, kVctsxs, kVrfin, kVrfiz, kVrfip, kVrfim,
+  kVcfpsxws128 = 318, kVcfpuxws128, kVcsxwfp128, kVcuxwfp128,
+  kVrfim128 = 322, kVrfin128, kVrfip128, kVrfiz128,
+  kVrlw128 = 328, kVslw128, kVsrw128, kVsraw128, kVupkd3d128, kVpkd3d128,
+  kMfvscr = 335, kMtvscr,
+
+  // From here on only the disassembler yields the ids.
+
+  // Branches, by condition and place of the target.
+  kBlt, kBge, kBgt, kBle, kBeq, kBne, kBso, kBns,
+  kBdz, kBdnz, kBdzf, kBdnzf, kBdnzt,
+  kBlr, kBlrl, kBltlr, kBgelr, kBgtlr, kBlelr, kBeqlr, kBnelr, kBsolr, kBnslr, kBdzlr, kBdnzlr,
+  kBctr, kBctrl, kBnectr,
+
+  // Integers.
+  kAddc, kAdde, kAddme, kAddze, kSubfc, kSubfe, kSubfme, kSubfze,
+  kMulhd, kMulhdu, kMulld, kDivd, kDivdu,
+  kNot, kCntlzd, kExtsw,
+  kRlwimi, kRldcl, kRldcr, kRldic, kRldicl, kRldicr, kRldimi,
+  kClrlwi, kClrldi, kRotlw, kRotlwi, kRotldi,
+  kSld, kSrd, kSrad, kSradi,
+  kCmpw, kCmpwi, kCmplw, kCmplwi, kCmpd, kCmpdi, kCmpld, kCmpldi,
+
+  // The condition register and special registers.
+  kCrand, kCrandc, kCreqv, kCrnand, kCrnor, kCror, kCrorc, kCrxor, kMcrf,
+  kMfocrf, kMtocrf, kMtcr, kMfxer, kMtxer, kMfmsr, kMtmsrd, kMftb, kMftbu,
+
+  // Barriers, caches, thread priorities and doubleword traps.
+  kLwsync, kEieio, kDcbf, kDcbst, kDcbt, kDcbtst, kDcbz, kDcbzl,
+  kDb16cyc, kCctpl, kCctpm, kCctph, kAttn, kTd, kTdi,
+
+  // Loads and stores.
+  kLbzux, kLhzux, kLhau, kLhaux, kLhbrx, kLwzux, kLwa, kLwax, kLwaux, kLwbrx, kLdux,
+  kStbux, kSthux, kSthbrx, kStwux, kStwbrx, kStmw, kStdux,
+  kLwarx, kStwcx, kLdarx, kStdcx,
+  kLfsux, kLfdux, kStfsux, kStfdux, kStfiwx,
+  kLvebx, kLvehx, kLvewx, kStvebx, kStvehx, kStvewx, kStvewx128,
+
+  // Vectors.
+  kVaddubs, kVadduhs, kVadduws, kVaddsbs, kVaddshs, kVaddsws,
+  kVsububs, kVsubuhs, kVsubuws, kVsubsbs, kVsubshs, kVsubsws,
+  kVavgsb, kVavgsh, kVavgsw,
+  kVmaxub, kVmaxuh, kVmaxsb, kVmaxsh, kVmaxsw,
+  kVminub, kVminuh, kVminuw, kVminsb, kVminsh, kVminsw,
+  kVcmpgtfp128, kVcmpbfp128,
+  kVsldoi, kVrlimi128,
+  kVupkhsb128, kVupklsb128,
+  // Halfword forms of the two unpacks above. They have no mnemonic: an operand of those selects them.
+  kVupkhsh128, kVupklsh128,
+};
+// clang-format on
+
+}  // namespace qel::codegen

@@ -1,11 +1,79 @@
 #pragma once
 
+#include <qel/types.h>
+
+#include <cstddef>
 #include <cstdio>
 #include <filesystem>
+#include <memory>
+#include <optional>
+#include <vector>
 
+// The host's files, below the guest's file system. Nothing here throws: failures are null, false or
+// empty.
 namespace qel::filesystem {
+
+std::filesystem::path GetExecutablePath();
+std::filesystem::path GetExecutableFolder();
+// The user's documents.
+std::filesystem::path GetUserFolder();
+
+// Creates a file, or empties one that exists.
+bool CreateEmptyFile(const std::filesystem::path& path);
+// Creates the folder that the path lies in, with all that are missing above it.
+bool CreateParentFolder(const std::filesystem::path& path);
 
 // Opens a host file as a C stream, or gives null. The caller closes it.
 FILE* OpenFile(const std::filesystem::path& path, const char* mode);
+bool Seek(FILE* file, i64 offset, int origin);
+i64 Tell(FILE* file);
+// Cuts or grows the file. A position beyond the new end moves there.
+bool TruncateStdioFile(FILE* file, u64 length);
+
+struct FileInfo {
+  enum class Type { kFile, kDirectory };
+
+  Type type = Type::kFile;
+  std::filesystem::path name;  // The last component,
+  std::filesystem::path path;  // and the folder it lies in.
+  u64 total_size = 0;          // 0 for a folder.
+  // In 100 ns since 1601.
+  u64 create_timestamp = 0;
+  u64 access_timestamp = 0;
+  u64 write_timestamp = 0;
+};
+
+// What the host knows about a path. Links are followed.
+bool GetInfo(const std::filesystem::path& path, FileInfo* out_info);
+// The entries of a folder, ordered by name without regard to ASCII case.
+std::vector<FileInfo> ListFiles(const std::filesystem::path& folder);
+
+// An open file without a position of its own: several threads may read and write at once.
+class FileHandle {
+ public:
+  // Opens an existing file or folder with the rights of an NT access mask.
+  static std::unique_ptr<FileHandle> OpenExisting(const std::filesystem::path& path,
+                                                  u32 desired_access);
+  ~FileHandle();
+  FileHandle(const FileHandle&) = delete;
+  FileHandle& operator=(const FileHandle&) = delete;
+
+  const std::filesystem::path& path() const { return path_; }
+
+  // Reading at or past the end fails; a read that reaches the end is shortened.
+  bool Read(u64 file_offset, void* buffer, std::size_t length, std::size_t* out_bytes_read);
+  bool Write(u64 file_offset, const void* buffer, std::size_t length,
+             std::size_t* out_bytes_written);
+  std::optional<u64> GetLength() const;
+  bool SetLength(u64 length);
+  void Flush();
+
+ private:
+  FileHandle(const std::filesystem::path& path, int descriptor)
+      : path_(path), descriptor_(descriptor) {}
+
+  const std::filesystem::path path_;
+  const int descriptor_;
+};
 
 }  // namespace qel::filesystem

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <qel/types.h>
+
+#include <bit>
+#include <concepts>
+
+namespace qel {
+
+// Leading and trailing zero bits; the width of the type for 0.
+template <std::unsigned_integral T>
+constexpr u8 lzcnt(T value) {
+  return static_cast<u8>(std::countl_zero(value));
+}
+template <std::unsigned_integral T>
+constexpr u8 tzcnt(T value) {
+  return static_cast<u8>(std::countr_zero(value));
+}
+
+// Finds the lowest set bit. False, and no index, for 0.
+template <std::unsigned_integral T>
+constexpr bool bit_scan_forward(T value, u32* out_index) {
+  if (value == 0) return false;
+  *out_index = tzcnt(value);
+  return true;
+}
+
+template <std::unsigned_integral T>
+constexpr bool is_pow2(T value) {
+  return std::has_single_bit(value);
+}
+
+}  // namespace qel

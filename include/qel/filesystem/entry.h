@@ -1,0 +1,150 @@
+#pragma once
+
+#include <qel/memory/mapped_memory.h>
+#include <qel/types.h>
+
+#include <atomic>
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+namespace qel::string {
+class StringBuffer;
+}
+
+namespace qel::filesystem {
+
+class Device;
+class File;
+class WildcardEngine;
+
+inline constexpr u32 kAttributeReadOnly = 0x01;
+inline constexpr u32 kAttributeDirectory = 0x10;
+inline constexpr u32 kAttributeNormal = 0x80;
+
+// A file or folder of a device, as the guest sees it. Paths are UTF-8 with backslashes; names are
+// told apart without regard to ASCII case.
+//
+// The device owns the root entry, a folder its children. The global critical region guards the
+// tree. An entry stays in memory until its device goes, even when it was deleted: open files may
+// still point to it.
+class Entry {
+ public:
+  virtual ~Entry();
+  Entry(const Entry&) = delete;
+  Entry& operator=(const Entry&) = delete;
+
+  Device* device() const { return device_; }
+  Entry* parent() const { return parent_; }          // Null for a device's root.
+  const std::string& path() const { return path_; }  // From the device's root on.
+  const std::string& absolute_path() const { return absolute_path_; }
+  const std::string& name() const { return name_; }
+  u32 attributes() const { return attributes_; }
+  u64 size() const { return size_; }
+  u64 allocation_size() const { return allocation_size_; }
+  // Times count 100 ns since 1601.
+  u64 create_timestamp() const { return create_timestamp_; }
+  u64 access_timestamp() const { return access_timestamp_; }
+  u64 write_timestamp() const { return write_timestamp_; }
+  const std::vector<std::unique_ptr<Entry>>& children() const { return children_; }
+  bool is_directory() const { return attributes_ & kAttributeDirectory; }
+  bool is_read_only() const;
+
+  // A mark for whoever closes the last file of this entry; the file system itself does not look at
+  // it.
+  bool delete_on_close() const { return delete_on_close_; }
+  void set_delete_on_close(bool value) { delete_on_close_ = value; }
+
+  // The child of that name, or null. Devices that others write to as well may discover it only now.
+  Entry* GetChild(std::string_view name);
+  // Walks down from this entry; the empty path is the entry itself.
+  Entry* ResolvePath(std::string_view path);
+  // The next known child whose name matches, or null. `cursor` starts at 0 and survives deletions
+  // in between.
+  Entry* IterateChildren(const WildcardEngine& engine, u64* cursor);
+
+  // Null when the device is read-only, the name is taken or impossible, or the device cannot create
+  // it.
+  Entry* CreateEntry(std::string_view name, u32 attributes);
+  // Deletes a child with all it contains. Refused while a file in it is open, unless the device
+  // shares deletion.
+  bool Delete(Entry* child);
+  bool Delete();
+  // Moves the entry to a guest path on the same device, which must not exist yet.
+  X_STATUS Rename(const std::filesystem::path& destination);
+
+  void Dump(string::StringBuffer* buffer, int indent);
+
+  // Each returns false when the device does not support it.
+  virtual bool SetAttributes(u64 attributes) { return false; }
+  virtual bool SetCreateTimestamp(u64 timestamp) { return false; }
+  virtual bool SetAccessTimestamp(u64 timestamp) { return false; }
+  virtual bool SetWriteTimestamp(u64 timestamp) { return false; }
+  virtual bool Truncate() { return false; }
+
+  // The caller closes the file with `File::Destroy`.
+  virtual X_STATUS Open(u32 desired_access, File** out_file) = 0;
+
+  virtual bool can_map() const { return false; }
+  virtual std::unique_ptr<memory::MappedMemory> OpenMapped(memory::MappedMemory::Mode mode,
+                                                           u64 offset, u64 length) {
+    return nullptr;
+  }
+
+  // Reads the size anew from where the data lies. False when the entry is no longer there.
+  virtual bool update() { return true; }
+
+  // For devices that build their tree: appends a child and gives it back. The first of two equal
+  // names is the one that lookups find.
+  Entry* AddChild(std::unique_ptr<Entry> child);
+
+ protected:
+  Entry(Device* device, Entry* parent, std::string_view path);
+
+  // The device's part of the operations above. They run inside the global critical region, after
+  // the general conditions were checked, and leave the tree to the caller.
+  virtual std::unique_ptr<Entry> FindEntryInternal(std::string_view name) { return nullptr; }
+  virtual std::unique_ptr<Entry> CreateEntryInternal(std::string_view name, u32 attributes) {
+    return nullptr;
+  }
+  virtual bool DeleteEntryInternal(Entry* child) { return false; }
+  virtual X_STATUS RenameEntryInternal(Entry* new_parent, std::string_view new_name);
+
+  // The child in the tree, without a look at the device.
+  Entry* FindKnownChild(std::string_view name) const;
+
+  u32 attributes_ = 0;
+  std::atomic<u64> size_ = 0;
+  std::atomic<u64> allocation_size_ = 0;
+  u64 create_timestamp_ = 0;
+  u64 access_timestamp_ = 0;
+  u64 write_timestamp_ = 0;
+
+ private:
+  friend class File;
+  friend class VirtualFileSystem;
+
+  std::unique_ptr<Entry> DetachChild(Entry* child);
+  // Takes a child out of the tree that is no longer on the device.
+  void ForgetChild(Entry* child);
+  bool HasOpenFiles() const;
+  void UpdatePaths();
+
+  Device* const device_;
+  Entry* parent_;
+  std::string path_;
+  std::string absolute_path_;
+  std::string name_;
+  bool delete_on_close_ = false;
+  std::atomic<u32> open_files_ = 0;
+
+  std::vector<std::unique_ptr<Entry>> children_;              // By ascending `position_`.
+  std::unordered_map<std::string, Entry*> children_by_name_;  // Keys in lower case.
+  u64 position_ = 0;
+  u64 next_position_ = 0;
+};
+
+}  // namespace qel::filesystem

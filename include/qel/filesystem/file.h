@@ -1,0 +1,55 @@
+#pragma once
+
+#include <qel/status.h>
+#include <qel/types.h>
+
+#include <memory>
+#include <span>
+
+namespace qel::filesystem {
+
+class Device;
+class Entry;
+
+// The bits of an access mask that the file system looks at.
+inline constexpr u32 kAccessGenericRead = 0x80000000;
+inline constexpr u32 kAccessGenericWrite = 0x40000000;
+inline constexpr u32 kAccessGenericAll = 0x10000000;
+inline constexpr u32 kAccessReadData = 0x1;
+inline constexpr u32 kAccessWriteData = 0x2;
+inline constexpr u32 kAccessAppendData = 0x4;
+
+// An open file. It belongs to whoever opened it, who ends it with `Destroy`, and keeps its entry
+// and the device alive until then. Reads and writes name their position and may run on several
+// threads at once.
+class File {
+ public:
+  File(const File&) = delete;
+  File& operator=(const File&) = delete;
+  void Destroy() { delete this; }
+
+  u32 desired_access() const { return desired_access_; }
+  Entry* entry() const { return entry_; }
+
+  virtual X_STATUS ReadSync(std::span<u8> buffer, u64 byte_offset, u64* out_bytes_read) = 0;
+  virtual X_STATUS WriteSync(std::span<const u8> buffer, u64 byte_offset,
+                             u64* out_bytes_written) = 0;
+  virtual X_STATUS ReadAsync(std::span<u8> buffer, u64 byte_offset, u64* out_bytes_read) {
+    return status::kNotImplemented;
+  }
+  virtual X_STATUS WriteAsync(std::span<const u8> buffer, u64 byte_offset, u64* out_bytes_written) {
+    return status::kNotImplemented;
+  }
+  virtual X_STATUS SetLength(u64 length) { return status::kNotImplemented; }
+
+ protected:
+  File(u32 desired_access, Entry* entry);
+  virtual ~File();
+
+ private:
+  const u32 desired_access_;
+  Entry* const entry_;
+  const std::shared_ptr<Device> device_;
+};
+
+}  // namespace qel::filesystem

@@ -49,8 +49,7 @@ inline constexpr FileMappingHandle kInvalidFileMapping = -1;
 
 // A section of shared memory, which costs nothing until its pages are committed. The name only
 // labels it in the host's list of mappings.
-FileMappingHandle CreateFileMappingHandle(const std::string& name, std::size_t length,
-                                          PageAccess access, bool commit);
+FileMappingHandle CreateFileMappingHandle(const std::string& name, std::size_t length, bool commit);
 void CloseFileMappingHandle(FileMappingHandle handle);
 
 // Maps a piece of the section exactly at `base_address`, or gives null and leaves what is there

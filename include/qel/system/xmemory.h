@@ -1,8 +1,8 @@
 #pragma once
 
-#include <qel/memory/guest_ptr.h>
 #include <qel/memory/layout.h>
 #include <qel/memory/pages.h>
+#include <qel/ppc/memory.h>
 #include <qel/types.h>
 
 #include <cstddef>

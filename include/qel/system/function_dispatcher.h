@@ -1,0 +1,133 @@
+#pragma once
+
+#include <qel/ppc/context.h>
+#include <qel/types.h>
+
+#include <cstddef>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+namespace qel::memory {
+class Memory;
+}  // namespace qel::memory
+
+namespace qel::runtime {
+
+class ExportResolver;
+class ThreadState;
+
+// Receives a module's functions, one call each, from its generated registration code.
+class IModuleRegistrar {
+ public:
+  virtual bool SetFunction(u32 guest_address, PPCFunc* function) = 0;
+
+ protected:
+  ~IModuleRegistrar() = default;
+};
+
+// Knows the host function for every guest address that can be called, and calls guest functions for
+// the host.
+//
+// Each module has a table in guest memory behind its image, with one slot for every instruction
+// address of its code. Generated code reads it without a lock and asks this class only when it
+// finds nothing there. Behind the code's addresses lies a reserve of further ones, the thunks,
+// through which guest code calls host functions that are found while it runs.
+//
+// mutex_ guards everything here. It is recursive because a module registers its functions under it,
+// and it is never held while guest code runs.
+class FunctionDispatcher : public IModuleRegistrar {
+ public:
+  // Generated code counts on this size.
+  static constexpr u32 kThunkReserveSize = 0x10000;
+  // What calls of an address without a function return.
+  static constexpr u64 kNotExecuted = 0xDEADBABE;
+
+  FunctionDispatcher(memory::Memory* memory, ExportResolver* export_resolver);
+  FunctionDispatcher(const FunctionDispatcher&) = delete;
+  FunctionDispatcher& operator=(const FunctionDispatcher&) = delete;
+
+  memory::Memory* memory() const { return memory_; }
+  ExportResolver* export_resolver() const { return export_resolver_; }
+
+  // Makes room for a module's functions. One module, the executable, is the entry point.
+  bool InitializeFunctionTable(u32 code_base, u32 code_size, u32 image_base, u32 image_size,
+                               bool is_entrypoint);
+
+  // An address inside a module's image but outside its code is callable too, though only through
+  // GetFunction.
+  bool SetFunction(u32 guest_address, PPCFunc* function) override;
+  PPCFunc* GetFunction(u32 guest_address);
+
+  // Gives the function a guest address of its own in the module that holds `caller_address`, or in
+  // the executable for 0. Returns 0 when there is none left. The address lives as long as the
+  // module.
+  u32 AllocateThunk(PPCFunc* function, u32 caller_address);
+
+  // The code base of the module whose code or thunks hold the address, or 0.
+  u32 FindCallerModuleBase(u32 guest_address);
+
+  // Runs a module's registration code and remembers what it set under the name, replacing an
+  // earlier batch.
+  void RegisterModule(const std::string& module_name, u32 code_base,
+                      const std::function<void(IModuleRegistrar*)>& register_functions);
+
+  // Forgets the module's functions, thunks and table. Returns the range of thunk addresses that it
+  // had handed out, as first and end; whoever keeps thunks must drop those.
+  std::optional<std::pair<u32, u32>> UnregisterModule(const std::string& module_name);
+
+  // Calls a guest function on the given thread state and returns r3.
+  u64 Execute(ThreadState* state, u32 guest_address, const u64* args, std::size_t arg_count);
+
+  // The same in the middle of other guest code on that state, whose registers stay as they were.
+  u64 ExecuteTrap(ThreadState* state, u32 guest_address, const u64* args, std::size_t arg_count);
+
+  // The same for device interrupts: no other interrupt, nor anything else under the global critical
+  // region, runs meanwhile. Takes up to five arguments.
+  u64 ExecuteInterrupt(ThreadState* state, u32 guest_address, const u64* args,
+                       std::size_t arg_count);
+
+ private:
+  struct ModuleTableInfo {
+    u32 code_base;
+    u32 code_size;
+    u32 image_base;
+    u32 image_size;
+    u32 next_thunk;
+    u32 thunk_end;
+  };
+
+  struct ModuleRegistration {
+    u32 code_base;
+    std::vector<u32> addresses;
+  };
+
+  // These expect mutex_ to be held.
+  ModuleTableInfo* FindModuleByAddress(u32 guest_address);
+  bool LiesInAnImage(u32 guest_address) const;
+  void ForgetFunction(u32 guest_address);
+
+  bool Execute(ThreadState* state, u32 guest_address);
+
+  memory::Memory* const memory_;
+  ExportResolver* const export_resolver_;
+
+  std::unordered_map<u32, PPCFunc*> functions_;
+  std::vector<ModuleTableInfo> module_tables_;
+  u32 entrypoint_code_base_ = 0;
+  bool recording_ = false;
+  std::vector<u32> recorded_addresses_;
+  std::unordered_map<std::string, ModuleRegistration> registrations_;
+  std::recursive_mutex mutex_;
+};
+
+// Reports an indirect call to an address without a function and ends the process.
+void InvalidFunctionTrap(PPCContext& ctx, u8* base);
+
+PPCFunc* ResolveIndirectFunction(u32 guest_address);
+
+}  // namespace qel::runtime

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <qel/ppc/context.h>
+#include <qel/types.h>
+
+namespace qel::memory {
+class Memory;
+}  // namespace qel::memory
+
+namespace qel::runtime {
+
+// The registers of one guest thread, with what the runtime must know to run code on them. The
+// thread's owner creates it and destroys it after the thread stopped running guest code; one host
+// thread uses it at a time.
+class ThreadState {
+ public:
+  // Stands for a thread id when the host thread has no guest thread record; its id is then made
+  // from the host's.
+  static constexpr u32 kHostThread = 0xFFFFFFFF;
+
+  ThreadState(u32 thread_id, u32 stack_address, u32 pcr_address, memory::Memory* memory);
+  ~ThreadState();
+  ThreadState(const ThreadState&) = delete;
+  ThreadState& operator=(const ThreadState&) = delete;
+
+  // The state that the calling host thread runs on; null when there is none.
+  static ThreadState* Get() { return current_; }
+  static void Bind(ThreadState* state) { current_ = state; }
+  // 0xFFFFFFFF when none is bound.
+  static u32 GetThreadID() { return current_ ? current_->thread_id_ : 0xFFFFFFFF; }
+
+  PPCContext* context() const { return context_; }
+  u32 thread_id() const { return thread_id_; }
+  u32 pcr_address() const { return pcr_address_; }
+  memory::Memory* memory() const { return memory_; }
+
+ private:
+  static thread_local constinit ThreadState* current_;
+
+  memory::Memory* const memory_;
+  const u32 pcr_address_;
+  const u32 thread_id_;
+  PPCContext own_context_{};
+  PPCContext* const context_ = &own_context_;
+};
+
+// The registers of the guest code that called the running export. There must be a bound state.
+PPCContext* current_ppc_context();
+
+}  // namespace qel::runtime

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <qel/filesystem/device.h>
+
+#include <filesystem>
+
+namespace qel::filesystem {
+
+// A folder of the host. Its tree is read when it is mounted; what appears in the folder later is
+// found when the guest asks for it by name, in any spelling of the case. Nothing the guest asks for
+// leaves the folder, except by links that lie in it.
+class HostPathDevice : public Device {
+ public:
+  // With `allow_share_delete` the guest may delete and move files that are open.
+  HostPathDevice(std::string_view mount_path, const std::filesystem::path& host_path,
+                 bool read_only, bool allow_share_delete);
+
+  const std::filesystem::path& host_path() const { return host_path_; }
+
+  // Creates the folder when it is missing and the device writable.
+  bool Initialize() override;
+  bool is_read_only() const override { return read_only_; }
+  bool allow_share_delete() const override { return allow_share_delete_; }
+
+  const std::string& name() const override { return name_; }
+  u32 attributes() const override { return 0; }
+  u32 component_name_max_length() const override { return 255; }
+  u32 total_allocation_units() const override { return 0x20000; }
+  u32 available_allocation_units() const override { return 0x20000; }
+  u32 sectors_per_allocation_unit() const override { return 1; }
+  u32 bytes_per_sector() const override { return 512; }
+
+ private:
+  const std::string name_ = "STFS";
+  const std::filesystem::path host_path_;
+  const bool read_only_;
+  const bool allow_share_delete_;
+};
+
+}  // namespace qel::filesystem

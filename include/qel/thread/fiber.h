@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstddef>
+
+namespace qel::thread {
+
+// A stack of its own with a computation on it, which a thread runs for as long as it has switched
+// to it. A switch saves what a call preserves, but not the floating-point control words: these
+// belong to the guest's registers, which the caller switches.
+//
+// A fiber may go on in another thread than the one it last ran in.
+struct Fiber {
+  // Makes the calling thread, with the stack it is on, the first of its fibers. Null when it is one
+  // already.
+  static Fiber* ConvertCurrentThread();
+
+  // `entry` begins with the first switch to the fiber; when it returns, the thread ends. Null when
+  // there is no room for the stack, which has at least 8 MiB.
+  static Fiber* Create(std::size_t stack_size, void (*entry)(void*), void* parameter);
+
+  // Goes on in `fiber`, and returns when somebody switches back. Only on a converted thread.
+  static void SwitchTo(Fiber* fiber);
+
+  // Frees the fiber. Called on the fiber that runs, it makes the calling thread a plain thread
+  // again, which keeps the stack until it ends.
+  void Destroy();
+
+  const bool is_thread_fiber;
+
+ private:
+  explicit Fiber(bool is_thread_fiber) : is_thread_fiber(is_thread_fiber) {}
+
+  void* stack_pointer_ = nullptr;  // while the fiber does not run
+  void* stack_ = nullptr;
+  std::size_t stack_size_ = 0;
+};
+
+}  // namespace qel::thread

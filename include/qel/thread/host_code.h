@@ -1,0 +1,77 @@
+#pragma once
+
+#include <qel/types.h>
+
+#include <atomic>
+
+// Where a thread may be suspended or terminated by another one.
+//
+// A thread that stops in the middle of host code may hold the allocator's lock, a log's or the
+// kernel's, and then the whole program stops with it. So a thread carries a depth of host code, and
+// a request to stop takes effect only
+//
+//   - while the depth is 0, which means that it runs guest code: at once;
+//   - at the return to depth 0, when it ran host code;
+//   - while it is blocked in a wait or a sleep of this layer (qel/thread/wait.h), which therefore
+//   nobody
+//     calls with a lock held.
+//
+// Threads start in host code, at depth 1. Whoever calls guest code sets the depth aside with a
+// GuestCodeScope, and every runtime function that guest code can call opens a HostCodeScope:
+// exports, register handlers, the dispatcher's slow paths, fault handlers. Both cost a few
+// instructions.
+namespace qel::thread {
+
+namespace detail {
+
+// Touched by the thread itself and its own signal handler only. The access model spares the call
+// that a shared library otherwise makes for each thread-local variable.
+struct HostCodeState {
+  std::atomic<u32> depth{1};
+  // A request to stop came while the thread was in host code.
+  std::atomic<bool> stop_pending{false};
+};
+[[gnu::tls_model("initial-exec")]] extern constinit thread_local HostCodeState host_code;
+
+// Stays here while the thread is suspended; does not return when it is to end.
+void HonorStopRequests();
+
+inline void SetHostCodeDepth(u32 depth) {
+  // The fences keep the compiler from moving host code out of its scope.
+  std::atomic_signal_fence(std::memory_order_seq_cst);
+  host_code.depth.store(depth, std::memory_order_relaxed);
+  std::atomic_signal_fence(std::memory_order_seq_cst);
+  if (depth == 0 && host_code.stop_pending.load(std::memory_order_relaxed)) [[unlikely]] {
+    HonorStopRequests();
+  }
+}
+
+}  // namespace detail
+
+inline u32 HostCodeDepth() { return detail::host_code.depth.load(std::memory_order_relaxed); }
+
+// For stretches that are no scope, such as a guest's spin lock from acquiring to releasing.
+inline void EnterHostCode() { detail::SetHostCodeDepth(HostCodeDepth() + 1); }
+inline void LeaveHostCode() { detail::SetHostCodeDepth(HostCodeDepth() - 1); }
+
+class HostCodeScope {
+ public:
+  HostCodeScope() { EnterHostCode(); }
+  ~HostCodeScope() { LeaveHostCode(); }
+  HostCodeScope(const HostCodeScope&) = delete;
+  HostCodeScope& operator=(const HostCodeScope&) = delete;
+};
+
+// Around a call of guest code from host code that holds no lock.
+class GuestCodeScope {
+ public:
+  GuestCodeScope() : depth_(HostCodeDepth()) { detail::SetHostCodeDepth(0); }
+  ~GuestCodeScope() { detail::SetHostCodeDepth(depth_); }
+  GuestCodeScope(const GuestCodeScope&) = delete;
+  GuestCodeScope& operator=(const GuestCodeScope&) = delete;
+
+ private:
+  const u32 depth_;
+};
+
+}  // namespace qel::thread

@@ -14,9 +14,9 @@ namespace qel::runtime {
 // thread uses it at a time.
 class ThreadState {
  public:
-  // Stands for a thread id when the host thread has no guest thread record; its id is then made
-  // from the host's.
-  static constexpr u32 kHostThread = 0xFFFFFFFF;
+  // No guest thread id: what GetThreadID says when no state is bound. A state made with it gets an
+  // id from the host thread's.
+  static constexpr u32 kNoThreadId = 0xFFFFFFFF;
 
   ThreadState(u32 thread_id, u32 stack_address, u32 pcr_address, memory::Memory* memory);
   ~ThreadState();
@@ -26,8 +26,7 @@ class ThreadState {
   // The state that the calling host thread runs on; null when there is none.
   static ThreadState* Get() { return current_; }
   static void Bind(ThreadState* state) { current_ = state; }
-  // 0xFFFFFFFF when none is bound.
-  static u32 GetThreadID() { return current_ ? current_->thread_id_ : 0xFFFFFFFF; }
+  static u32 GetThreadID() { return current_ ? current_->thread_id_ : kNoThreadId; }
 
   PPCContext* context() const { return context_; }
   u32 thread_id() const { return thread_id_; }

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <qel/types.h>
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "disc_fixture.h"
+
+namespace qel::test {
+
+// A file or folder of a block volume that a test writes.
+struct PackageEntry {
+  std::string name;
+  std::string data;
+  bool folder = false;
+  u16 parent = 0xFFFF;           // index of the folder it lies in; 0xFFFF is the root
+  std::vector<u32> blocks = {};  // where the data lies; empty takes the next free blocks
+};
+
+struct StfsPackage {
+  std::vector<PackageEntry> entries;
+  bool read_only = false;  // one copy of each hash table instead of two
+  u32 header_size = 0x971A;
+};
+
+void WriteStfs(const std::filesystem::path& package, const StfsPackage& content);
+
+// How a disc's sectors are stored in a package.
+enum class SvodForm {
+  kPlain,       // data files, the volume descriptor at 0x12000
+  kEnhanced,    // data files, the volume descriptor at 0x2000
+  kSingleFile,  // within the package file itself
+};
+
+// Writes the package and, unless it is a single file, the folder of its data files beside it.
+void WriteSvod(const std::filesystem::path& package, const DiscSectors& disc, SvodForm form);
+
+// The host file that holds a byte of the volume, for tests that damage it.
+std::filesystem::path SvodDataFile(const std::filesystem::path& package, u32 fragment);
+
+}  // namespace qel::test

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <qel/filesystem/entry.h>
+#include <qel/types.h>
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace qel::filesystem {
+
+inline constexpr u64 kUnixEpoch = 0x019DB1DED53E8000;  // 1970 as a guest time stamp.
+
+constexpr u64 round_up(u64 value, u64 multiple) {
+  return (value + multiple - 1) / multiple * multiple;
+}
+
+// The size that a file takes in whole units. An empty file takes one.
+constexpr u64 allocated_size(u64 size, u64 unit) { return round_up(size ? size : 1, unit); }
+
+// What an image says of one of its files or folders.
+struct EntryInfo {
+  std::string name;
+  u32 attributes = kAttributeDirectory;
+  u64 size = 0;
+  u64 allocation_size = 0;
+  u64 create_timestamp = 0;
+  u64 write_timestamp = 0;  // Also the time of the last access.
+};
+
+// The name as text, or nothing for one that no path can lead to, or that would mean another place
+// once the file is copied to the host: such entries only come from damaged or hostile images.
+std::optional<std::string> read_entry_name(std::string_view bytes);
+
+// An entry of a device whose tree never changes.
+class ImageEntry : public Entry {
+ public:
+  // Without a parent it is the device's root.
+  ImageEntry(Device* device, Entry* parent, const EntryInfo& info);
+};
+
+}  // namespace qel::filesystem

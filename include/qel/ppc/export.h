@@ -78,19 +78,25 @@ class MappedPtr {
 
 namespace ppc {
 
-// Reads the arguments of a call as the guest's compiler passes them. Integers and pointers are
-// counted apart from floating-point numbers.
+// Where the guest's compiler puts the arguments of a call. Integers and pointers are counted apart
+// from floating-point numbers.
 struct ArgTranslator {
-  // The first eight are registers, the others lie in slots of eight bytes on the stack.
-  static u64 GetIntegerArgumentValue(const PPCContext& ctx, u8* base, u64 index) {
-    constexpr PPCRegister PPCContext::* kRegisters[] = {
-        &PPCContext::r3, &PPCContext::r4, &PPCContext::r5, &PPCContext::r6,
-        &PPCContext::r7, &PPCContext::r8, &PPCContext::r9, &PPCContext::r10};
-    if (index < std::size(kRegisters)) return (ctx.*kRegisters[index]).u64;
-    // Read as two words: the guest stored only the lower one unless the argument needs both.
-    const u8* slot =
-        memory::GuestPtr<u8*>(base, ctx.r1.u32 + 0x50 + static_cast<u32>(index - 8) * 8);
-    return u64{memory::load_and_swap<u32>(slot)} << 32 | memory::load_and_swap<u32>(slot + 4);
+  static constexpr PPCRegister PPCContext::* kIntegerRegisters[] = {
+      &PPCContext::r3, &PPCContext::r4, &PPCContext::r5, &PPCContext::r6,
+      &PPCContext::r7, &PPCContext::r8, &PPCContext::r9, &PPCContext::r10};
+  // Further integers lie in slots of eight bytes, this far above the stack pointer.
+  static constexpr u32 kStackArguments = 0x50;
+
+  // The word is the lower part of the register or slot. What lies above an argument's own bytes is
+  // left over from earlier work.
+  template <typename Word = u64>
+  static Word GetIntegerArgumentValue(const PPCContext& ctx, u8* base, u64 index) {
+    if (index < std::size(kIntegerRegisters)) {
+      return static_cast<Word>((ctx.*kIntegerRegisters[index]).u64);
+    }
+    const u32 slot = static_cast<u32>(index - std::size(kIntegerRegisters));
+    const u32 slot_end = ctx.r1.u32 + kStackArguments + (slot + 1) * 8;
+    return memory::load_and_swap<Word>(memory::GuestPtr<u8*>(base, slot_end - sizeof(Word)));
   }
 
   // There are thirteen, all of them registers.
@@ -106,19 +112,15 @@ struct ArgTranslator {
   static T GetValue(const PPCContext& ctx, u8* base, u64 index) {
     if constexpr (std::floating_point<T>) {
       return static_cast<T>(GetPrecisionArgumentValue(ctx, base, index));
+    } else if constexpr (std::is_pointer_v<T>) {
+      const u32 address = GetIntegerArgumentValue<u32>(ctx, base, index);
+      return address ? memory::GuestPtr<T>(base, address) : nullptr;
+    } else if constexpr (requires { typename T::element_type; }) {
+      using Pointer = typename T::element_type*;
+      return {GetValue<Pointer>(ctx, base, index), GetIntegerArgumentValue<u32>(ctx, base, index)};
     } else {
-      const u64 value = GetIntegerArgumentValue(ctx, base, index);
-      // The upper half of a register is left over from earlier work unless the argument fills it.
-      const u32 word = static_cast<u32>(value);
-      if constexpr (std::is_pointer_v<T>) {
-        return word ? memory::GuestPtr<T>(base, word) : nullptr;
-      } else if constexpr (requires { typename T::element_type; }) {
-        return word ? T(memory::GuestPtr<typename T::element_type*>(base, word), word) : T();
-      } else if constexpr (sizeof(T) == sizeof(value)) {
-        return static_cast<T>(value);
-      } else {
-        return static_cast<T>(word);
-      }
+      using Word = std::conditional_t<sizeof(T) == sizeof(u64), u64, u32>;
+      return static_cast<T>(GetIntegerArgumentValue<Word>(ctx, base, index));
     }
   }
 };

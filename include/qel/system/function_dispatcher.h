@@ -40,7 +40,7 @@ class IModuleRegistrar {
 //
 // mutex_ guards everything here. It is recursive because a module registers its functions under it,
 // and it is never held while guest code runs.
-class FunctionDispatcher : public IModuleRegistrar {
+class FunctionDispatcher final : public IModuleRegistrar {
  public:
   // Generated code counts on this size.
   static constexpr u32 kThunkReserveSize = 0x10000;
@@ -48,8 +48,12 @@ class FunctionDispatcher : public IModuleRegistrar {
   static constexpr u64 kNotExecuted = 0xDEADBABE;
 
   FunctionDispatcher(memory::Memory* memory, ExportResolver* export_resolver);
+  ~FunctionDispatcher();
   FunctionDispatcher(const FunctionDispatcher&) = delete;
   FunctionDispatcher& operator=(const FunctionDispatcher&) = delete;
+
+  // The one that indirect calls of generated code ask: the latest made, or null.
+  static FunctionDispatcher* instance() { return instance_; }
 
   memory::Memory* memory() const { return memory_; }
   ExportResolver* export_resolver() const { return export_resolver_; }
@@ -108,10 +112,13 @@ class FunctionDispatcher : public IModuleRegistrar {
 
   // These expect mutex_ to be held.
   ModuleTableInfo* FindModuleByAddress(u32 guest_address);
-  bool LiesInAnImage(u32 guest_address) const;
+  ModuleTableInfo* FindThunkModule(u32 caller_address);
+  bool LiesInImage(u32 guest_address) const;
   void ForgetFunction(u32 guest_address);
 
-  bool Execute(ThreadState* state, u32 guest_address);
+  PPCFunc* FindForExecute(u32 guest_address);
+
+  static FunctionDispatcher* instance_;
 
   memory::Memory* const memory_;
   ExportResolver* const export_resolver_;
@@ -119,8 +126,8 @@ class FunctionDispatcher : public IModuleRegistrar {
   std::unordered_map<u32, PPCFunc*> functions_;
   std::vector<ModuleTableInfo> module_tables_;
   u32 entrypoint_code_base_ = 0;
-  bool recording_ = false;
-  std::vector<u32> recorded_addresses_;
+  // Where the addresses go that the module being registered sets; null between registrations.
+  std::vector<u32>* recorded_addresses_ = nullptr;
   std::unordered_map<std::string, ModuleRegistration> registrations_;
   std::recursive_mutex mutex_;
 };

@@ -10,9 +10,10 @@
 #include <string_view>
 #include <vector>
 
-// Configuration variables ("flags"): typed values that the command line, the environment, the configuration file
-// and the running program can set by name. The value lives with the source file that defines the variable and is
-// read through its accessor, without a lock; one process-wide registry knows all the rest.
+// Configuration variables ("flags"): typed values that the command line, the environment, the
+// configuration file and the running program can set by name. The value lives with the source file
+// that defines the variable and is read through its accessor, without a lock; one process-wide
+// registry knows all the rest.
 //
 //   QEL_DEFINE_FLAG(int32_t, frame_limit, 60, "GPU", "Frames a second").range(1, 240);
 //   ...
@@ -83,26 +84,28 @@ class FlagRegistrar {
   std::string name_;
 };
 
-// Gives the flag's position, or nothing when the name is taken. A flag that registers after Init takes the values
-// that the sources hold for it at once.
+// Gives the flag's position, or nothing when the name is taken. A flag that registers after Init
+// takes the values that the sources hold for it at once.
 std::optional<std::size_t> RegisterFlag(FlagEntry entry);
 void UnregisterFlag(std::string_view name);
 
 // Sets a flag as the running program does. False when the value was refused.
 bool SetFlagByName(std::string_view name, std::string_view value);
-// The same for a program with a command line of its own. True also when a higher source keeps its value.
+// The same for a program with a command line of its own. True also when a higher source keeps its
+// value.
 bool SetFlagFromCommandLine(std::string_view name, std::string_view value);
 
-// The callback runs after every successful set by name, with the registry locked; it may use the registry, but not
-// wait for another thread that does. The flag need not exist yet.
-void RegisterChangeCallback(std::string_view name,
-                            std::function<void(std::string_view name, std::string_view value)> callback);
+// The callback runs after every successful set by name, with the registry locked; it may use the
+// registry, but not wait for another thread that does. The flag need not exist yet.
+void RegisterChangeCallback(
+    std::string_view name,
+    std::function<void(std::string_view name, std::string_view value)> callback);
 void UnregisterChangeCallbacks(std::string_view name);
 
 bool ParseDouble(std::string_view text, double& out);
 
-// Start-up, in this order and before other threads use the registry. Init gives back the arguments that are no
-// options.
+// Start-up, in this order and before other threads use the registry. Init gives back the arguments
+// that are no options.
 std::vector<std::string> Init(int argc, char** argv);
 void LoadConfig(const std::filesystem::path& path);
 void ApplyEnvironment();
@@ -165,12 +168,13 @@ FlagEntry MakeFlagEntry(const char* name, T& (*storage)(), const char* category,
 }  // namespace detail
 }  // namespace qel::cvar
 
-// At global scope of a source file. The type is bool, int32_t, int64_t, uint32_t, uint64_t, double or std::string.
-#define QEL_DEFINE_FLAG(type, name, default_value, category, description)                     \
-  type& FLAGS_##name##_storage_() {                                                           \
-    static type value = default_value;                                                        \
-    return value;                                                                             \
-  }                                                                                           \
+// At global scope of a source file. The type is bool, int32_t, int64_t, uint32_t, uint64_t, double
+// or std::string.
+#define QEL_DEFINE_FLAG(type, name, default_value, category, description)                         \
+  type& FLAGS_##name##_storage_() {                                                               \
+    static type value = default_value;                                                            \
+    return value;                                                                                 \
+  }                                                                                               \
   static const ::qel::cvar::FlagRegistrar FLAGS_##name##_registrar_ = ::qel::cvar::FlagRegistrar( \
       ::qel::cvar::detail::MakeFlagEntry(#name, &FLAGS_##name##_storage_, category, description))
 

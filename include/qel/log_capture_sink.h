@@ -16,7 +16,8 @@ struct LogEntry {
   std::string message;
 };
 
-// Keeps the latest records in memory for a console inside the program's window. Any thread may read.
+// Keeps the latest records in memory for a console inside the program's window. Any thread may
+// read.
 class LogCaptureSink final : public spdlog::sinks::base_sink<std::mutex> {
  public:
   static constexpr std::size_t kCapacity = 2048;

@@ -11,10 +11,10 @@
 #include <string>
 #include <vector>
 
-// Where log messages go. A program calls, in this order: InitLoggingEarly (or just logs), the configuration
-// variables' own start-up, BuildLogConfig and ApplyLogCvarOverrides, InitLogging, RegisterLogLevelCallback.
-// Until InitLogging, warnings and errors go to standard error, and everything from level info up is kept for the
-// log file.
+// Where log messages go. A program calls, in this order: InitLoggingEarly (or just logs), the
+// configuration variables' own start-up, BuildLogConfig and ApplyLogCvarOverrides, InitLogging,
+// RegisterLogLevelCallback. Until InitLogging, warnings and errors go to standard error, and
+// everything from level info up is kept for the log file.
 
 namespace qel {
 
@@ -42,7 +42,8 @@ struct LogConfig {
   i64 flush_interval = 0;
 };
 
-// A row of the table of categories; its index is the category's id. Rows are only appended, and never move.
+// A row of the table of categories; its index is the category's id. Rows are only appended, and
+// never move.
 struct LogCategoryEntry {
   std::string name;
   // Null until logging has started.
@@ -59,8 +60,8 @@ void InitLoggingEarly();
 void InitLogging(const LogConfig& config);
 void InitLogging(std::filesystem::path log_file, spdlog::level::level_enum level);
 
-// Flushes and closes all sinks and forgets all categories: ids given out before mean nothing until names are
-// registered again.
+// Flushes and closes all sinks and forgets all categories: ids given out before mean nothing until
+// names are registered again.
 void ShutdownLogging();
 
 std::optional<LogCategoryId> FindCategory(const std::string& name);
@@ -92,17 +93,17 @@ std::optional<spdlog::level::level_enum> ParseLogLevel(const std::string& text);
 spdlog::level::level_enum ParseLogLevelOr(const std::string& text,
                                           spdlog::level::level_enum fallback);
 
-// A valid `level` decides, else QEL_LOG_LEVEL, else SPDLOG_LEVEL. Category levels that are no level names are
-// left out.
+// A valid `level` decides, else QEL_LOG_LEVEL, else SPDLOG_LEVEL. Category levels that are no level
+// names are left out.
 LogConfig BuildLogConfig(const std::string& level,
                          const std::map<std::string, std::string>& category_levels);
 
 // Takes over the variables log_file and log_flush_interval where they have been changed.
 void ApplyLogCvarOverrides(LogConfig& config);
 
-// The table [log.levels] of a TOML file: category to level name. Empty when the file cannot be read.
-std::map<std::string, std::string> ParseCategoryLevelsFromConfig(
-    const std::filesystem::path& file);
+// The table [log.levels] of a TOML file: category to level name. Empty when the file cannot be
+// read.
+std::map<std::string, std::string> ParseCategoryLevelsFromConfig(const std::filesystem::path& file);
 
 // From now on a change of the variable log_level takes effect at once.
 void RegisterLogLevelCallback();

@@ -3,8 +3,8 @@
 #include <fmt/core.h>
 #include <qel/types.h>
 
-// Writing log messages. Every source file and all generated code include this header, so it knows spdlog only
-// by name; levels, sinks and files are set up through qel/log_config.h.
+// Writing log messages. Every source file and all generated code include this header, so it knows
+// spdlog only by name; levels, sinks and files are set up through qel/log_config.h.
 
 namespace spdlog {
 class logger;
@@ -31,8 +31,8 @@ spdlog::logger* GetLoggerRaw(LogCategoryId id);
 
 void FlushLogging();
 
-// What a log statement takes as its category. Further categories are functions of the same form, which keep
-// their id in a static.
+// What a log statement takes as its category. Further categories are functions of the same form,
+// which keep their id in a static.
 namespace log {
 LogCategoryId core();
 LogCategoryId cpu();
@@ -77,11 +77,11 @@ template <typename... Args>
   ::qel::detail::LogSite { __FILE__, __LINE__, __func__ }
 
 // The arguments are evaluated only when the message is written. Levels have spdlog's numbers.
-#define QEL_LOG_AT_(level, category, ...)                                                         \
-  do {                                                                                            \
-    if (::spdlog::logger* qel_logger_ = ::qel::detail::EnabledLogger(category(), level)) {        \
-      ::qel::detail::Log(*qel_logger_, level, QEL_LOG_SITE_, __VA_ARGS__);                        \
-    }                                                                                             \
+#define QEL_LOG_AT_(level, category, ...)                                                  \
+  do {                                                                                     \
+    if (::spdlog::logger* qel_logger_ = ::qel::detail::EnabledLogger(category(), level)) { \
+      ::qel::detail::Log(*qel_logger_, level, QEL_LOG_SITE_, __VA_ARGS__);                 \
+    }                                                                                      \
   } while (false)
 
 // QEL_LOG_WARN(qel::log::krnl, "{} handles are still open", count);
@@ -93,12 +93,12 @@ template <typename... Args>
 #define QEL_LOG_CRITICAL(category, ...) QEL_LOG_AT_(5, category, __VA_ARGS__)
 
 // For what happens many times a frame: written only when the variable log_noisy is set as well.
-#define QEL_LOG_NOISY_TRACE(category, ...) \
-  do {                                     \
+#define QEL_LOG_NOISY_TRACE(category, ...)                                \
+  do {                                                                    \
     if (FLAGS_log_noisy_storage_()) QEL_LOG_TRACE(category, __VA_ARGS__); \
   } while (false)
-#define QEL_LOG_NOISY_DEBUG(category, ...) \
-  do {                                     \
+#define QEL_LOG_NOISY_DEBUG(category, ...)                                \
+  do {                                                                    \
     if (FLAGS_log_noisy_storage_()) QEL_LOG_DEBUG(category, __VA_ARGS__); \
   } while (false)
 

@@ -41,8 +41,9 @@ class WildcardRule {
   WildcardFlags flags_;
 };
 
-// Matches names against a pattern of "*" and "?" as guest folder queries do: without regard to ASCII case, from left
-// to right, each piece at its first occurrence. Nothing is tried again, so "*.xex" does not match "a.xex.xex", and
+// Matches names against a pattern of "*" and "?" as guest folder queries do: without regard to
+// ASCII case, from left to right, each piece at its first occurrence. Nothing is tried again, so
+// "*.xex" does not match "a.xex.xex", and
 // "?" takes one byte.
 class WildcardEngine {
  public:

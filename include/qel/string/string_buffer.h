@@ -10,7 +10,8 @@
 
 namespace qel::string {
 
-// Text that grows by many small pieces. A zero byte always follows it. Views of it end with the next change.
+// Text that grows by many small pieces. A zero byte always follows it. Views of it end with the
+// next change.
 class StringBuffer {
  public:
   explicit StringBuffer(std::size_t initial_capacity = 0);

@@ -29,8 +29,8 @@ class string_key_base {
 
 }  // namespace detail
 
-// A map key that takes ASCII letters of either case for the same. Made of a string_view it refers to that text: store
-// only keys made of a std::string or by create().
+// A map key that takes ASCII letters of either case for the same. Made of a string_view it refers
+// to that text: store only keys made of a std::string or by create().
 class string_key_case : public detail::string_key_base {
  public:
   using string_key_base::string_key_base;

@@ -6,11 +6,12 @@
 #include <string_view>
 #include <vector>
 
-// All text of the runtime is UTF-8. These functions compare, search and take apart text by code points; the ones
-// whose names end in _case take ASCII letters of either case for the same. Offsets are in bytes, npos is "not found".
+// All text of the runtime is UTF-8. These functions compare, search and take apart text by code
+// points; the ones whose names end in _case take ASCII letters of either case for the same. Offsets
+// are in bytes, npos is "not found".
 //
-// Names from disc images and text from the guest need not be UTF-8: pass them through utf8_from_bytes where they
-// enter. No function here fails on text that slipped past it.
+// Names from disc images and text from the guest need not be UTF-8: pass them through
+// utf8_from_bytes where they enter. No function here fails on text that slipped past it.
 namespace qel::string {
 
 // Unpaired surrogates become U+FFFD.
@@ -19,8 +20,8 @@ std::u16string to_utf16(std::string_view text);
 // Throws utf8::invalid_code_point for what is none.
 std::string to_string(char32_t code_point);
 
-// The text itself when it is valid UTF-8, else its bytes read as ISO-8859-1. So what the guest was shown of a name
-// leads back to it, and so do the name's own bytes.
+// The text itself when it is valid UTF-8, else its bytes read as ISO-8859-1. So what the guest was
+// shown of a name leads back to it, and so do the name's own bytes.
 std::string utf8_from_bytes(std::string_view bytes);
 
 constexpr char32_t lower_ascii(char32_t c) { return c >= U'A' && c <= U'Z' ? c + 32 : c; }
@@ -35,7 +36,8 @@ std::string utf8_upper_ascii(std::string_view text);
 u64 utf8_hash_fnv1a(std::string_view text);
 u64 utf8_hash_fnv1a_case(std::string_view text);
 
-// The pieces between the delimiters, each of which is one code point. A delimiter at the end starts no further piece.
+// The pieces between the delimiters, each of which is one code point. A delimiter at the end starts
+// no further piece.
 std::vector<std::string_view> utf8_split(std::string_view text, std::string_view delimiters,
                                          bool remove_empty = false);
 
@@ -57,8 +59,8 @@ bool utf8_starts_with_case(std::string_view text, std::string_view prefix);
 bool utf8_ends_with(std::string_view text, std::string_view suffix);
 bool utf8_ends_with_case(std::string_view text, std::string_view suffix);
 
-// Paths. Where a function takes the separator, only that one counts, save that splitting, fixing and canonicalising
-// read both the slash and the backslash.
+// Paths. Where a function takes the separator, only that one counts, save that splitting, fixing
+// and canonicalising read both the slash and the backslash.
 
 std::vector<std::string_view> utf8_split_path(std::string_view path);
 
@@ -70,8 +72,8 @@ std::string utf8_join_paths(const std::vector<std::string_view>& pieces, char32_
 // Every run of separators becomes one `separator`.
 std::string utf8_fix_path_separators(std::string_view path, char32_t separator);
 
-// The last component; the same without its extension; and the path in front of it, which keeps its separator when
-// it is the root of a device ("game:/").
+// The last component; the same without its extension; and the path in front of it, which keeps its
+// separator when it is the root of a device ("game:/").
 std::string utf8_find_name_from_path(std::string_view path, char32_t separator);
 std::string utf8_find_base_name_from_path(std::string_view path, char32_t separator);
 std::string utf8_find_base_path(std::string_view path, char32_t separator);

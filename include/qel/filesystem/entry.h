@@ -1,6 +1,7 @@
 #pragma once
 
 #include <qel/memory/mapped_memory.h>
+#include <qel/string/string_key.h>
 #include <qel/types.h>
 
 #include <atomic>
@@ -105,8 +106,9 @@ class Entry {
   Entry(Device* device, Entry* parent, std::string_view path);
 
   // The device's part of the operations above. They run inside the global critical region, after
-  // the general conditions were checked, and leave the tree to the caller.
-  virtual std::unique_ptr<Entry> FindEntryInternal(std::string_view name) { return nullptr; }
+  // the general conditions were checked. The caller changes the tree; only `DiscoverChild`, which
+  // is asked for names that the tree lacks, adds what it finds itself.
+  virtual void DiscoverChild(std::string_view name) {}
   virtual std::unique_ptr<Entry> CreateEntryInternal(std::string_view name, u32 attributes) {
     return nullptr;
   }
@@ -132,6 +134,7 @@ class Entry {
   void ForgetChild(Entry* child);
   bool HasOpenFiles() const;
   void UpdatePaths();
+  static u64 Position(const std::unique_ptr<Entry>& child) { return child->position_; }
 
   Device* const device_;
   Entry* parent_;
@@ -141,8 +144,9 @@ class Entry {
   bool delete_on_close_ = false;
   std::atomic<u32> open_files_ = 0;
 
-  std::vector<std::unique_ptr<Entry>> children_;              // By ascending `position_`.
-  std::unordered_map<std::string, Entry*> children_by_name_;  // Keys in lower case.
+  std::vector<std::unique_ptr<Entry>> children_;
+  std::unordered_map<string::string_key_case, Entry*> children_by_name_;  // Keys refer to `name_`.
+  // Numbers the children of a folder in ascending order, with gaps where some were removed.
   u64 position_ = 0;
   u64 next_position_ = 0;
 };

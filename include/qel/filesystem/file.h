@@ -18,6 +18,8 @@ inline constexpr u32 kAccessGenericAll = 0x10000000;
 inline constexpr u32 kAccessReadData = 0x1;
 inline constexpr u32 kAccessWriteData = 0x2;
 inline constexpr u32 kAccessAppendData = 0x4;
+inline constexpr u32 kAccessAnyWrite =
+    kAccessGenericWrite | kAccessGenericAll | kAccessWriteData | kAccessAppendData;
 
 // An open file. It belongs to whoever opened it, who ends it with `Destroy`, and keeps its entry
 // and the device alive until then. Reads and writes name their position and may run on several

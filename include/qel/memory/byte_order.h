@@ -86,19 +86,30 @@ void store_and_swap(void* dest, std::type_identity_t<T> value) {
 }
 
 // Copies of `count` elements that reverse the bytes of each one. `16_in_32` exchanges the halves of
-// a 32-bit element and keeps the bytes of a half in order. Source and destination do not overlap;
-// the aligned forms promise that both lie on 16-byte boundaries.
+// a 32-bit element and keeps the bytes of a half in order. Source and destination do not overlap.
 void copy_and_swap_16_unaligned(void* dest, const void* source, std::size_t count);
 void copy_and_swap_32_unaligned(void* dest, const void* source, std::size_t count);
 void copy_and_swap_64_unaligned(void* dest, const void* source, std::size_t count);
 void copy_and_swap_16_in_32_unaligned(void* dest, const void* source, std::size_t count);
-void copy_and_swap_16_aligned(void* dest, const void* source, std::size_t count);
-void copy_and_swap_32_aligned(void* dest, const void* source, std::size_t count);
-void copy_and_swap_64_aligned(void* dest, const void* source, std::size_t count);
-void copy_and_swap_16_in_32_aligned(void* dest, const void* source, std::size_t count);
+
+// For callers whose pointers lie on 16-byte boundaries. Processors no longer reward the promise.
+inline void copy_and_swap_16_aligned(void* dest, const void* source, std::size_t count) {
+  copy_and_swap_16_unaligned(dest, source, count);
+}
+inline void copy_and_swap_32_aligned(void* dest, const void* source, std::size_t count) {
+  copy_and_swap_32_unaligned(dest, source, count);
+}
+inline void copy_and_swap_64_aligned(void* dest, const void* source, std::size_t count) {
+  copy_and_swap_64_unaligned(dest, source, count);
+}
+inline void copy_and_swap_16_in_32_aligned(void* dest, const void* source, std::size_t count) {
+  copy_and_swap_16_in_32_unaligned(dest, source, count);
+}
 
 // Copies `count` elements of 16 bytes as they are.
-void copy_128_aligned(void* dest, const void* source, std::size_t count);
+inline void copy_128_aligned(void* dest, const void* source, std::size_t count) {
+  std::memcpy(dest, source, count * 16);
+}
 
 }  // namespace memory
 }  // namespace qel

@@ -1,9 +1,189 @@
+#include <fcntl.h>
 #include <qel/filesystem/host_file.h>
+#include <qel/logging.h>
+#include <qel/platform/env.h>
+#include <qel/string/utf8.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <system_error>
 
 namespace qel::filesystem {
+namespace {
+
+constexpr u32 kReadRights = 0x80000000 | 0x20000000 | 0x10000000 | 0x1;
+constexpr u32 kWriteRights = 0x40000000 | 0x10000000 | 0x2;
+constexpr u32 kAppendRight = 0x4;
+
+// 1601-01-01 to 1970-01-01.
+constexpr u64 kUnixEpoch = 0x019DB1DED53E8000;
+
+u64 ToFileTime(const statx_timestamp& time) {
+  return kUnixEpoch + time.tv_sec * 10'000'000 + time.tv_nsec / 100;
+}
+
+bool ReadInfo(const std::filesystem::path& path, FileInfo* info) {
+  struct statx status;
+  if (::statx(AT_FDCWD, path.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &status) != 0)
+    return false;
+  const bool is_folder = S_ISDIR(status.stx_mode);
+  info->type = is_folder ? FileInfo::Type::kDirectory : FileInfo::Type::kFile;
+  info->total_size = is_folder ? 0 : status.stx_size;
+  info->access_timestamp = ToFileTime(status.stx_atime);
+  info->write_timestamp = ToFileTime(status.stx_mtime);
+  // Not every file system keeps the time of creation.
+  info->create_timestamp =
+      status.stx_mask & STATX_BTIME ? ToFileTime(status.stx_btime) : info->write_timestamp;
+  return true;
+}
+
+bool NameLess(const FileInfo& left, const FileInfo& right) {
+  const std::string& a = left.name.native();
+  const std::string& b = right.name.native();
+  const auto upper = [](char c) { return string::upper_ascii(static_cast<u8>(c)); };
+  const auto less = [&](char x, char y) { return upper(x) < upper(y); };
+  if (std::ranges::lexicographical_compare(a, b, less)) return true;
+  return a < b && !std::ranges::lexicographical_compare(b, a, less);
+}
+
+int OpenDescriptor(const std::filesystem::path& path, u32 access) {
+  const bool reads = access & kReadRights;
+  if (access & (kWriteRights | kAppendRight)) {
+    // Who may only append does so wherever it says it writes.
+    const int append = access & kWriteRights ? 0 : O_APPEND;
+    const int mode = reads ? O_RDWR : O_WRONLY;
+    const int file = ::open(path.c_str(), mode | append | O_CLOEXEC);
+    if (file >= 0 || errno != EISDIR) return file;
+  }
+  const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  // Without any right to the data the file can still be asked about.
+  return file < 0 && !reads ? ::open(path.c_str(), O_PATH | O_CLOEXEC) : file;
+}
+
+}  // namespace
+
+std::filesystem::path GetExecutablePath() {
+  std::error_code error;
+  return std::filesystem::read_symlink("/proc/self/exe", error);
+}
+
+std::filesystem::path GetExecutableFolder() { return GetExecutablePath().parent_path(); }
+
+std::filesystem::path GetUserFolder() {
+  if (const auto documents = platform::env::get("XDG_DOCUMENTS_DIR")) return *documents;
+  if (const auto home = platform::env::get("HOME"))
+    return std::filesystem::path(*home) / "Documents";
+  return {};
+}
+
+bool CreateEmptyFile(const std::filesystem::path& path) {
+  FILE* file = OpenFile(path, "wb");
+  return file && std::fclose(file) == 0;
+}
+
+bool CreateParentFolder(const std::filesystem::path& path) {
+  const std::filesystem::path parent = path.parent_path();
+  if (parent.empty()) return true;
+  std::error_code error;
+  std::filesystem::create_directories(parent, error);
+  return std::filesystem::is_directory(parent, error);
+}
 
 FILE* OpenFile(const std::filesystem::path& path, const char* mode) {
   return std::fopen(path.c_str(), mode);
 }
+
+bool Seek(FILE* file, i64 offset, int origin) { return ::fseeko(file, offset, origin) == 0; }
+
+i64 Tell(FILE* file) { return ::ftello(file); }
+
+bool TruncateStdioFile(FILE* file, u64 length) {
+  if (std::fflush(file) != 0) return false;
+  const i64 position = Tell(file);
+  if (position < 0 || ::ftruncate(::fileno(file), length) != 0) return false;
+  return static_cast<u64>(position) <= length || Seek(file, length, SEEK_SET);
+}
+
+bool GetInfo(const std::filesystem::path& path, FileInfo* out_info) {
+  *out_info = {};
+  if (!ReadInfo(path, out_info)) return false;
+  const std::filesystem::path entry = path.has_filename() ? path : path.parent_path();
+  out_info->name = entry.filename();
+  out_info->path = entry.parent_path();
+  return true;
+}
+
+std::vector<FileInfo> ListFiles(const std::filesystem::path& folder) {
+  std::vector<FileInfo> files;
+  std::error_code error;
+  for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
+       entry.increment(error)) {
+    FileInfo info;
+    // A link that leads nowhere is no entry.
+    if (!ReadInfo(entry->path(), &info)) continue;
+    info.name = entry->path().filename();
+    info.path = folder;
+    files.push_back(std::move(info));
+  }
+  std::ranges::sort(files, NameLess);
+  return files;
+}
+
+std::unique_ptr<FileHandle> FileHandle::OpenExisting(const std::filesystem::path& path,
+                                                     u32 desired_access) {
+  const int descriptor = OpenDescriptor(path, desired_access);
+  if (descriptor < 0) return nullptr;
+  return std::unique_ptr<FileHandle>(new FileHandle(path, descriptor));
+}
+
+FileHandle::~FileHandle() { ::close(descriptor_); }
+
+bool FileHandle::Read(u64 file_offset, void* buffer, std::size_t length,
+                      std::size_t* out_bytes_read) {
+  *out_bytes_read = 0;
+  std::size_t done = 0;
+  while (done < length) {
+    const ssize_t count =
+        ::pread(descriptor_, static_cast<u8*>(buffer) + done, length - done, file_offset + done);
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) {
+      if (errno == EFAULT) {
+        QEL_LOG_WARN(log::core,
+                     "FileHandle::Read(..., {}, 0x{:X}, ...) cannot write there. Read-only memory?",
+                     buffer, length);
+      }
+      return false;
+    }
+    if (count == 0) break;
+    done += count;
+  }
+  *out_bytes_read = done;
+  return done != 0 || length == 0;
+}
+
+bool FileHandle::Write(u64 file_offset, const void* buffer, std::size_t length,
+                       std::size_t* out_bytes_written) {
+  *out_bytes_written = 0;
+  while (*out_bytes_written < length) {
+    const ssize_t count = ::pwrite(descriptor_, static_cast<const u8*>(buffer) + *out_bytes_written,
+                                   length - *out_bytes_written, file_offset + *out_bytes_written);
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return false;
+    *out_bytes_written += count;
+  }
+  return true;
+}
+
+std::optional<u64> FileHandle::GetLength() const {
+  struct stat status;
+  if (::fstat(descriptor_, &status) != 0) return std::nullopt;
+  return status.st_size;
+}
+
+bool FileHandle::SetLength(u64 length) { return ::ftruncate(descriptor_, length) == 0; }
+
+void FileHandle::Flush() { ::fdatasync(descriptor_); }
 
 }  // namespace qel::filesystem

@@ -1,0 +1,319 @@
+#include <qel/filesystem/devices/host_path_device.h>
+#include <qel/filesystem/file.h>
+#include <qel/filesystem/host_file.h>
+#include <qel/logging.h>
+#include <qel/path.h>
+#include <qel/status.h>
+#include <qel/string/utf8.h>
+#include <qel/thread/mutex.h>
+
+#include <algorithm>
+#include <memory>
+#include <mutex>
+#include <system_error>
+#include <utility>
+
+namespace qel::filesystem {
+namespace {
+
+// Keeps entries' sizes true while several threads write: whoever stores a size last also read it
+// last. Taken after the global critical region.
+std::mutex size_mutex;
+
+class HostPathEntry final : public Entry {
+ public:
+  HostPathEntry(HostPathDevice* device, HostPathEntry* parent, const FileInfo& info);
+
+  // Adds what the host folder holds and the tree does not, with everything below.
+  void List();
+  // Stores the size that an open file of this entry has now.
+  void RefreshSize(const FileHandle& file);
+
+  bool SetAttributes(u64 attributes) override;
+  bool SetCreateTimestamp(u64 timestamp) override { return Set(&create_timestamp_, timestamp); }
+  bool SetAccessTimestamp(u64 timestamp) override { return Set(&access_timestamp_, timestamp); }
+  bool SetWriteTimestamp(u64 timestamp) override { return Set(&write_timestamp_, timestamp); }
+  bool Truncate() override;
+  X_STATUS Open(u32 desired_access, File** out_file) override;
+  bool can_map() const override { return true; }
+  std::unique_ptr<memory::MappedMemory> OpenMapped(memory::MappedMemory::Mode mode, u64 offset,
+                                                   u64 length) override;
+  bool update() override;
+
+ protected:
+  void DiscoverChild(std::string_view name) override;
+  std::unique_ptr<Entry> CreateEntryInternal(std::string_view name, u32 attributes) override;
+  bool DeleteEntryInternal(Entry* child) override;
+  X_STATUS RenameEntryInternal(Entry* new_parent, std::string_view new_name) override;
+
+ private:
+  class OwnChange;
+
+  HostPathDevice* host_device() const { return static_cast<HostPathDevice*>(device()); }
+  HostPathEntry* host_parent() const { return static_cast<HostPathEntry*>(parent()); }
+
+  // Both are empty once the entry was deleted, so that nothing on the host answers to them.
+  std::filesystem::path host_path() const;
+  std::filesystem::path HostPathOf(const std::filesystem::path& name) const;
+
+  bool Set(u64* field, u64 value);
+  void StoreSize(u64 size);
+  HostPathEntry* AddFound(const FileInfo& info);
+  bool IsOwnAncestor(const std::filesystem::path& path) const;
+  // Changes whenever an entry of the host folder comes or goes.
+  u64 FolderTime() const;
+
+  std::filesystem::path host_name_;
+  u64 listed_time_ = 0;  // `FolderTime` when all that the folder held was in the tree.
+};
+
+// Spans a change that we make to a host folder, so that it is not taken for one that others made:
+// those cost a new listing.
+class HostPathEntry::OwnChange {
+ public:
+  explicit OwnChange(HostPathEntry* folder)
+      : folder_(folder), is_current_(folder->FolderTime() == folder->listed_time_) {}
+  ~OwnChange() {
+    if (is_current_) folder_->listed_time_ = folder_->FolderTime();
+  }
+
+ private:
+  HostPathEntry* const folder_;
+  const bool is_current_;
+};
+
+class HostPathFile final : public File {
+ public:
+  HostPathFile(u32 desired_access, HostPathEntry* entry, std::unique_ptr<FileHandle> handle)
+      : File(desired_access, entry), entry_(entry), handle_(std::move(handle)) {}
+
+  X_STATUS ReadSync(std::span<u8> buffer, u64 byte_offset, u64* out_bytes_read) override {
+    if (!(desired_access() & (kAccessGenericRead | kAccessReadData))) return status::kAccessDenied;
+    return Result(handle_->Read(byte_offset, buffer.data(), buffer.size(), out_bytes_read));
+  }
+
+  X_STATUS WriteSync(std::span<const u8> buffer, u64 byte_offset, u64* out_bytes_written) override {
+    if (!(desired_access() & (kAccessGenericWrite | kAccessWriteData | kAccessAppendData))) {
+      return status::kAccessDenied;
+    }
+    const bool written =
+        handle_->Write(byte_offset, buffer.data(), buffer.size(), out_bytes_written);
+    entry_->RefreshSize(*handle_);
+    return Result(written);
+  }
+
+  X_STATUS SetLength(u64 length) override {
+    if (!(desired_access() & (kAccessGenericWrite | kAccessWriteData)))
+      return status::kAccessDenied;
+    const bool changed = handle_->SetLength(length);
+    entry_->RefreshSize(*handle_);
+    return Result(changed);
+  }
+
+ private:
+  static X_STATUS Result(bool success) { return success ? status::kSuccess : status::kEndOfFile; }
+
+  HostPathEntry* const entry_;
+  const std::unique_ptr<FileHandle> handle_;
+};
+
+HostPathEntry::HostPathEntry(HostPathDevice* device, HostPathEntry* parent, const FileInfo& info)
+    : Entry(device, parent,
+            parent ? string::utf8_join_paths(parent->path(), path_to_utf8(info.name), '\\') : ""),
+      host_name_(info.name) {
+  create_timestamp_ = info.create_timestamp;
+  access_timestamp_ = info.access_timestamp;
+  write_timestamp_ = info.write_timestamp;
+  if (info.type == FileInfo::Type::kDirectory) {
+    attributes_ = kAttributeDirectory;
+  } else {
+    attributes_ = kAttributeNormal | (device->is_read_only() ? kAttributeReadOnly : 0);
+    StoreSize(info.total_size);
+  }
+}
+
+std::filesystem::path HostPathEntry::host_path() const {
+  const auto lock = thread::global_critical_region::Acquire();
+  if (path().empty()) return host_device()->host_path();
+  return parent() ? host_parent()->HostPathOf(host_name_) : std::filesystem::path();
+}
+
+std::filesystem::path HostPathEntry::HostPathOf(const std::filesystem::path& name) const {
+  const std::filesystem::path folder = host_path();
+  return folder.empty() ? folder : folder / name;
+}
+
+void HostPathEntry::List() {
+  // Read first: what changes during the listing calls for another one.
+  listed_time_ = FolderTime();
+  for (const FileInfo& info : ListFiles(host_path())) {
+    // Of names that differ only in case the guest can reach one.
+    if (!FindKnownChild(path_to_utf8(info.name))) AddFound(info);
+  }
+}
+
+HostPathEntry* HostPathEntry::AddFound(const FileInfo& info) {
+  const bool is_folder = info.type == FileInfo::Type::kDirectory;
+  if (is_folder && IsOwnAncestor(HostPathOf(info.name))) return nullptr;
+  auto* child = static_cast<HostPathEntry*>(
+      AddChild(std::make_unique<HostPathEntry>(host_device(), this, info)));
+  if (is_folder) child->List();
+  return child;
+}
+
+// Links may lead back up, and a tree that followed them would have no end.
+bool HostPathEntry::IsOwnAncestor(const std::filesystem::path& path) const {
+  std::error_code error;
+  if (!std::filesystem::is_symlink(path, error)) return false;
+  for (const HostPathEntry* folder = this; folder; folder = folder->host_parent()) {
+    if (std::filesystem::equivalent(folder->host_path(), path, error)) return true;
+  }
+  return false;
+}
+
+u64 HostPathEntry::FolderTime() const {
+  FileInfo info;
+  GetInfo(host_path(), &info);
+  return info.write_timestamp;
+}
+
+void HostPathEntry::DiscoverChild(std::string_view name) {
+  FileInfo info;
+  if (GetInfo(HostPathOf(to_path(name)), &info)) {
+    AddFound(info);
+  } else if (is_directory() && FolderTime() != listed_time_) {
+    // Perhaps it is there in another spelling.
+    List();
+  }
+}
+
+bool HostPathEntry::SetAttributes(u64 attributes) {
+  if (is_read_only()) return false;
+  attributes_ = static_cast<u32>(attributes);
+  return true;
+}
+
+bool HostPathEntry::Set(u64* field, u64 value) {
+  if (is_read_only()) return false;
+  *field = value;
+  return true;
+}
+
+void HostPathEntry::StoreSize(u64 size) {
+  const u64 sector = device()->bytes_per_sector();
+  size_ = size;
+  allocation_size_ = (std::max<u64>(size, 1) + sector - 1) / sector * sector;
+}
+
+void HostPathEntry::RefreshSize(const FileHandle& file) {
+  const std::lock_guard lock(size_mutex);
+  if (const auto length = file.GetLength()) StoreSize(*length);
+}
+
+bool HostPathEntry::update() {
+  const std::filesystem::path path = host_path();
+  const std::lock_guard lock(size_mutex);
+  FileInfo info;
+  if (!GetInfo(path, &info)) return false;
+  if ((info.type == FileInfo::Type::kDirectory) != is_directory()) return false;
+  if (!is_directory()) StoreSize(info.total_size);
+  return true;
+}
+
+bool HostPathEntry::Truncate() {
+  if (is_read_only() || is_directory()) return false;
+  const std::filesystem::path path = host_path();
+  const auto file = FileHandle::OpenExisting(path, kAccessGenericWrite);
+  const bool truncated = file ? file->SetLength(0) : CreateEmptyFile(path);
+  return truncated && update();
+}
+
+X_STATUS HostPathEntry::Open(u32 desired_access, File** out_file) {
+  if (is_read_only() && (desired_access & kAccessAnyWrite)) {
+    QEL_LOG_ERROR(log::fs, "Attempting to open file for write access on read-only device: {}",
+                  absolute_path());
+    return status::kAccessDenied;
+  }
+  auto handle = FileHandle::OpenExisting(host_path(), desired_access);
+  if (!handle) return status::kNoSuchFile;
+  *out_file = new HostPathFile(desired_access, this, std::move(handle));
+  return status::kSuccess;
+}
+
+std::unique_ptr<memory::MappedMemory> HostPathEntry::OpenMapped(memory::MappedMemory::Mode mode,
+                                                                u64 offset, u64 length) {
+  return memory::MappedMemory::Open(host_path(), mode, offset, length);
+}
+
+std::unique_ptr<Entry> HostPathEntry::CreateEntryInternal(std::string_view name, u32 attributes) {
+  const OwnChange change(this);
+  const std::filesystem::path path = HostPathOf(to_path(name));
+  std::error_code error;
+  if (attributes & kAttributeDirectory) {
+    if (!std::filesystem::create_directory(path, error)) return nullptr;
+  } else {
+    // Exclusively: what appears there at this moment keeps its content.
+    FILE* file = OpenFile(path, "wbx");
+    if (!file) return nullptr;
+    std::fclose(file);
+  }
+  FileInfo info;
+  if (!GetInfo(path, &info)) return nullptr;
+  return std::make_unique<HostPathEntry>(host_device(), this, info);
+}
+
+bool HostPathEntry::DeleteEntryInternal(Entry* child) {
+  const OwnChange change(this);
+  const std::filesystem::path path = static_cast<HostPathEntry*>(child)->host_path();
+  std::error_code error;
+  if (child->is_directory()) {
+    const std::uintmax_t count = std::filesystem::remove_all(path, error);
+    return !error && count != 0;
+  }
+  const auto type = std::filesystem::symlink_status(path, error).type();
+  return type != std::filesystem::file_type::directory && std::filesystem::remove(path, error);
+}
+
+X_STATUS HostPathEntry::RenameEntryInternal(Entry* new_parent, std::string_view new_name) {
+  if (is_read_only()) return status::kAccessDenied;
+  auto* new_folder = static_cast<HostPathEntry*>(new_parent);
+  const OwnChange old_change(host_parent());
+  const OwnChange new_change(new_folder);
+  const std::filesystem::path from = host_path();
+  const std::filesystem::path to = new_folder->HostPathOf(to_path(new_name));
+  std::error_code error;
+  std::filesystem::rename(from, to, error);
+  if (error) {
+    QEL_LOG_ERROR(log::fs, "RenameEntryInternal: failed to rename '{}' to '{}': {}",
+                  path_to_utf8(from), path_to_utf8(to), error.message());
+    return status::kAccessDenied;
+  }
+  host_name_ = to.filename();
+  return status::kSuccess;
+}
+
+}  // namespace
+
+HostPathDevice::HostPathDevice(std::string_view mount_path, const std::filesystem::path& host_path,
+                               bool read_only, bool allow_share_delete)
+    : Device(mount_path),
+      host_path_(host_path),
+      read_only_(read_only),
+      allow_share_delete_(allow_share_delete) {}
+
+bool HostPathDevice::Initialize() {
+  std::error_code error;
+  if (!read_only_) std::filesystem::create_directories(host_path_, error);
+  FileInfo info;
+  if (!GetInfo(host_path_, &info) || info.type != FileInfo::Type::kDirectory) {
+    QEL_LOG_ERROR(log::fs, "Host path does not exist or is no folder: {}{}{}",
+                  path_to_utf8(host_path_), error ? ": " : "", error ? error.message() : "");
+    return false;
+  }
+  auto root = std::make_unique<HostPathEntry>(this, nullptr, info);
+  root->List();
+  root_entry_ = std::move(root);
+  return true;
+}
+
+}  // namespace qel::filesystem

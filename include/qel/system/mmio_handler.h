@@ -45,18 +45,14 @@ class MMIOHandler {
   // Names the guest function that a host code address belongs to.
   using CodeNamer = std::string (*)(u64 host_pc);
 
-  // One load or store between a 32-bit register (or a constant) and memory. Registers are numbered
-  // as in arch::HostThreadContext.
+  // One 32-bit load or store; where it goes is known from the fault. The register is numbered as in
+  // arch::HostThreadContext, and a store of a constant has none.
   struct DecodedLoadStore {
     std::size_t length;
     bool is_load;
+    // The instruction itself swaps the bytes.
     bool byte_swap;
     u8 value_register;
-    bool mem_has_base;
-    u8 mem_base_register;
-    bool mem_has_index;
-    u8 mem_index_register;
-    i64 mem_displacement;
     bool is_constant;
     u32 constant;
   };
@@ -71,7 +67,7 @@ class MMIOHandler {
                                               void* access_violation_callback_context);
   static MMIOHandler* global_handler() { return global_handler_; }
 
-  virtual ~MMIOHandler();
+  ~MMIOHandler();
   MMIOHandler(const MMIOHandler&) = delete;
   MMIOHandler& operator=(const MMIOHandler&) = delete;
 
@@ -95,7 +91,7 @@ class MMIOHandler {
   static bool ExceptionCallbackThunk(arch::Exception* exception, void* data);
   bool ExceptionCallback(arch::Exception* exception);
   bool AccessRange(const MMIORange& range, u32 address, arch::Exception* exception);
-  bool HandleOther(arch::Exception* exception, bool is_write);
+  bool RestoreAccess(u8* address, bool is_write);
 
   static MMIOHandler* global_handler_;
 

@@ -8,6 +8,8 @@
 #include <cstddef>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -43,6 +45,9 @@ enum MemoryProtectFlag : u32 {
   kMemoryProtectWriteCombine = 1 << 3,
 };
 
+// Receives a heap map line by line.
+using MapLineWriter = void (*)(std::string_view line);
+
 enum class HeapType : u8 { kVirtual, kImage, kPhysical };
 
 // Between the guest's protection flags and the host's.
@@ -50,7 +55,7 @@ PageAccess ToPageAccess(u32 protect);
 u32 FromPageAccess(PageAccess access);
 
 // How many pages hold that many bytes; at least one.
-u32 get_page_count(u32 value, u32 page_size, u32 page_size_shift);
+u32 get_page_count(u64 value, u32 page_size, u32 page_size_shift);
 
 // What the guest asks about the memory at an address, in the order of its own record.
 struct HeapAllocationInfo {
@@ -83,8 +88,7 @@ static_assert(sizeof(PageEntry) == 8);
 // heap_mutex_ guards the page table. Where guest pages are smaller than host pages, and in the
 // windows on physical memory, the global critical region is taken before it. Guest memory is never
 // touched while a heap is locked, because such an access may fault and then needs the global
-// critical region. Reset, Dispose, Save and Restore do not lock: their callers keep other threads
-// away.
+// critical region. Reset, Save and Restore do not lock: their callers keep other threads away.
 class BaseHeap {
  public:
   virtual ~BaseHeap();
@@ -97,50 +101,51 @@ class BaseHeap {
   u32 host_address_offset() const { return host_address_offset_; }
   u32 page_size() const { return page_size_; }
   u32 total_page_count() const { return u32(page_table_.size()); }
-  u32 unreserved_page_count() const { return unreserved_page_count_; }
-  u32 reserved_page_count() const { return total_page_count() - unreserved_page_count_; }
-
-  u32 GetTotalPageCount() const { return total_page_count(); }
-  u32 GetUnreservedPageCount();
+  u32 unreserved_page_count() const;
+  u32 reserved_page_count() const { return total_page_count() - unreserved_page_count(); }
 
   template <typename T = u8*>
   T TranslateRelative(u64 offset) const {
     return reinterpret_cast<T>(membase_ + heap_base_ + host_address_offset_ + offset);
   }
 
-  // Gives the host memory of every region back, where the host lets it go.
-  virtual void Dispose();
   // Forgets every allocation and leaves the memory as it is.
   void Reset();
 
-  // A size or alignment of 0 means one page. `allocation_type` and `protect` are flags from above.
+  // Allocation types and protections are flags from above. A size or alignment of 0 means one page.
+  // New memory is not zeroed.
   virtual bool Alloc(u32 size, u32 alignment, u32 allocation_type, u32 protect, bool top_down,
                      u32* out_address);
+  // Commits and reserves over what is there; only a pure reservation wants free pages.
   virtual bool AllocFixed(u32 base_address, u32 size, u32 alignment, u32 allocation_type,
                           u32 protect);
   virtual bool AllocRange(u32 low_address, u32 high_address, u32 size, u32 alignment,
                           u32 allocation_type, u32 protect, bool top_down, u32* out_address);
-  // Allocates where ordinary allocations never go.
+  // Allocates where Alloc never does.
   virtual bool AllocSystemHeap(u32 size, u32 alignment, u32 allocation_type, u32 protect,
                                bool top_down, u32* out_address);
+  // The pages stay reserved.
   virtual bool Decommit(u32 address, u32 size);
   // Only a region's first address releases it.
   virtual bool Release(u32 base_address, u32* out_region_size = nullptr);
+  // The pages must be committed and belong to one region.
   virtual bool Protect(u32 address, u32 size, u32 protect, u32* out_old_protect = nullptr);
 
-  bool QueryProtect(u32 address, u32* out_protect);
-  bool QuerySize(u32 address, u32* out_size);
-  bool QueryBaseAndSize(u32* in_out_address, u32* out_size);
-  bool QueryRegionInfo(u32 address, HeapAllocationInfo* out_info);
+  // These fail outside the heap.
+  bool QueryProtect(u32 address, u32* out_protect) const;
+  bool QuerySize(u32 address, u32* out_size) const;
+  // Replaces the address by its region's first.
+  bool QueryBaseAndSize(u32* in_out_address, u32* out_size) const;
+  bool QueryRegionInfo(u32 address, HeapAllocationInfo* out_info) const;
   // The access that the whole range allows.
-  PageAccess QueryRangeAccess(u32 low_address, u32 high_address);
+  PageAccess QueryRangeAccess(u32 low_address, u32 high_address) const;
 
-  void DumpMap();
+  void DumpMap(MapLineWriter write_line) const;
   bool Save(stream::ByteStream* stream);
   bool Restore(stream::ByteStream* stream);
 
  protected:
-  // PhysicalHeap locks and allocates in its parent as part of its own operations.
+  // Allocates in its parent as a part of its own operations.
   friend class PhysicalHeap;
 
   using HostPageLock = std::unique_lock<std::recursive_mutex>;
@@ -153,13 +158,13 @@ class BaseHeap {
   // Holds the global critical region where several guest pages share a host page, else nothing.
   virtual HostPageLock AcquireHostPageReconcileLock() const;
   virtual bool IsHostPageWriteWatched(u32 host_page) const;
-  // Derives the protection of shared host pages from the guest pages on them.
-  bool SyncHostPageAccess(u32 first_page, u32 last_page);
 
-  // The allocations themselves, without the filling of new memory that `scribble_heap` asks for.
-  bool FindAndTake(u32 low_address, u32 high_address, u32 size, u32 alignment, u32 allocation_type,
-                   u32 protect, bool top_down, u32* out_address);
-  bool TakeFixed(u32 base_address, u32 size, u32 alignment, u32 allocation_type, u32 protect);
+  // AllocRange and AllocFixed without the filling that `scribble_heap` asks for, which must wait
+  // until no heap is locked.
+  bool TakeRange(u32 low_address, u32 high_address, u64 size, u64 alignment, u32 allocation_type,
+                 u32 protect, bool top_down, u32* out_address);
+  bool TakeFixed(u32 base_address, u64 size, u64 alignment, u32 allocation_type, u32 protect);
+  u64 RoundToPages(u64 size) const;
   void Scribble(u32 address, u32 size, u32 allocation_type, u32 protect);
 
   Memory* memory_ = nullptr;
@@ -170,9 +175,29 @@ class BaseHeap {
   u32 page_size_ = 0;
   u32 page_size_shift_ = 0;
   u32 host_address_offset_ = 0;
-  u32 unreserved_page_count_ = 0;
   mutable std::recursive_mutex heap_mutex_;
+  u32 unreserved_page_count_ = 0;
   std::vector<PageEntry> page_table_;
+
+ private:
+  struct Pages {
+    u32 first;
+    u32 count;
+  };
+
+  bool SharesHostPages() const;
+  u8* HostAddress(u32 page) const { return TranslateRelative(u64{page} << page_size_shift_); }
+  const PageEntry* FindPage(u32 address) const;
+  // Nothing when the range leaves the heap.
+  std::optional<Pages> FindPages(u32 address, u64 size) const;
+  std::optional<u32> FindFreePages(u32 first, u32 end, u32 count, u32 alignment,
+                                   bool top_down) const;
+  bool TakePages(Pages pages, u32 allocation_type, u32 protect);
+
+  // Derives the protection of shared host pages from the guest pages on them.
+  bool SyncHostPageAccess(Pages pages);
+  PageAccess DeriveHostPageAccess(u32 host_page) const;
+  bool RestorePage(u32 page, stream::ByteStream* stream);
 };
 
 class VirtualHeap final : public BaseHeap {
@@ -181,19 +206,25 @@ class VirtualHeap final : public BaseHeap {
                   u32 page_size);
 };
 
-// A window on physical memory. Allocations are made in the physical heap first, so two windows
+struct PhysicalRange {
+  u32 start;
+  u32 length;
+};
+
+// A window on physical memory. Allocations are made in the physical heap first, so that two windows
 // never hand out the same page, and then entered in the window's own table.
 //
 // Host pages of a window can be watched: they are write-protected, and the first write calls
 // Memory's invalidation callbacks and lifts the watch. The global critical region guards the
-// watches.
+// watches and is held throughout every operation that changes existing pages.
 class PhysicalHeap final : public BaseHeap {
  public:
   void Initialize(Memory* memory, u8* membase, HeapType heap_type, u32 heap_base, u32 heap_size,
                   u32 page_size, VirtualHeap* parent);
 
-  u32 GetPhysicalAddress(u32 address) const;
+  u32 GetPhysicalAddress(u32 address) const { return address - heap_base_ + physical_base_; }
 
+  // Takes the highest free physical memory, whatever `top_down` says.
   bool Alloc(u32 size, u32 alignment, u32 allocation_type, u32 protect, bool top_down,
              u32* out_address) override;
   bool AllocFixed(u32 base_address, u32 size, u32 alignment, u32 allocation_type,
@@ -206,21 +237,45 @@ class PhysicalHeap final : public BaseHeap {
   bool Release(u32 base_address, u32* out_region_size = nullptr) override;
   bool Protect(u32 address, u32 size, u32 protect, u32* out_old_protect = nullptr) override;
 
+  // Watches the writable pages of the range. There are no providers of data, so asking for them
+  // alone watches nothing.
   void EnableAccessCallbacks(u32 physical_address, u32 length,
                              bool enable_invalidation_notifications, bool enable_data_providers);
   // Takes the locked global critical region and releases it. True when a watched page was hit.
   bool TriggerCallbacks(std::unique_lock<std::recursive_mutex> global_lock, u32 virtual_address,
                         u32 length, bool is_write, bool unwatch_exact_range, bool unprotect = true);
+  // Lifts every watch and reports its pages as written.
+  void TriggerAllCallbacks();
 
  private:
+  // Pages of the host, counted from the window's start.
+  struct HostPages {
+    u32 first;
+    u32 last;
+  };
+
   HostPageLock AcquireHostPageReconcileLock() const override;
   bool IsHostPageWriteWatched(u32 host_page) const override;
 
+  // The part of the range that lies in the window; the offset counts from the window's start.
+  std::optional<HostPages> FindHostPages(i64 offset, u32 length) const;
+  PhysicalRange GetPhysicalRange(HostPages pages) const;
+  // Calls visit(pages) for each run of pages that match.
+  template <typename Matches, typename Visit>
+  static void ForEachRun(HostPages pages, Matches matches, Visit visit);
+  // Where the page begins in the window.
+  u32 OffsetOf(u32 host_page) const;
+  bool IsGuestWritable(u32 host_page) const;
+  bool ProtectHostPages(HostPages pages, PageAccess access);
+  void SetWatched(HostPages pages, bool watched);
+  bool Unwatch(HostPages pages, bool unprotect);
+
   VirtualHeap* parent_heap_ = nullptr;
+  // The physical address that the window starts at.
+  u32 physical_base_ = 0;
   u32 system_page_size_ = 0;
   u32 system_page_count_ = 0;
-  // Bit i of word n is set while host page 64 * n + i is watched.
-  std::vector<u64> watched_pages_;
+  std::vector<bool> watched_pages_;
 };
 
 // The physical range that the callee no longer needs watched, as start and length; it is not asked
@@ -284,8 +339,9 @@ class Memory {
   // Adds the heaps' numbers to what the outputs hold.
   void GetHeapsPageStatsSummary(const BaseHeap* const* heaps, std::size_t heap_count,
                                 u32& unreserved_pages, u32& reserved_pages, u32& used_pages,
-                                u32& reserved_bytes);
-  void DumpMap();
+                                u32& reserved_bytes) const;
+  // Writes the maps of all heaps to the log, or line by line to `write_line`.
+  void DumpMap(MapLineWriter write_line = nullptr) const;
 
   bool Save(stream::ByteStream* stream);
   bool Restore(stream::ByteStream* stream);
@@ -320,11 +376,10 @@ class Memory {
  private:
   friend class PhysicalHeap;
 
-  struct FunctionTableEntry {
-    u32 table_address;
+  struct FunctionTable {
+    u32 address;
     u32 code_base;
     u32 code_size;
-    u32 thunk_reserve_size;
   };
 
   struct InvalidationCallback {
@@ -332,10 +387,25 @@ class Memory {
     void* context;
   };
 
-  bool MapViews(u8* mapping_base);
+  struct InvalidatedRange {
+    u32 first;
+    u32 last;
+  };
+
+  // Null for addresses outside the windows on physical memory.
+  const PhysicalHeap* LookupWindow(u32 address) const;
+  PhysicalHeap* LookupWindow(u32 address);
+  // Tells everyone that physical memory was written. Gives the range that nobody needs watched any
+  // more, which means something only when `exact` is false.
+  InvalidatedRange CallInvalidationCallbacks(PhysicalRange written, bool exact);
+  // For when the host refuses to protect more pages: the program needs mappings for other things
+  // too, and a watch that is not there must not look like memory that nobody writes.
+  void GiveUpWatches();
+
+  bool MapViews(u8* base);
   void UnmapViews();
   void InitializeHeaps();
-  void MakeFixedAllocations();
+  void AllocateConsoleMemory();
 
   static u32 HostToGuestVirtualThunk(const void* context, const void* host_address);
   static bool AccessViolationCallbackThunk(std::unique_lock<std::recursive_mutex> global_lock,
@@ -349,9 +419,9 @@ class Memory {
 
   // Taken inside the function dispatcher's lock.
   std::mutex function_table_mutex_;
-  std::vector<FunctionTableEntry> function_tables_;
+  std::vector<FunctionTable> function_tables_;
 
-  FileMappingHandle mapping_ = kInvalidFileMapping;
+  FileMappingHandle section_ = kInvalidFileMapping;
   std::vector<void*> views_;
   std::unique_ptr<runtime::MMIOHandler> mmio_handler_;
 

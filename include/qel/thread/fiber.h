@@ -27,12 +27,9 @@ struct Fiber {
 
   const bool is_thread_fiber;
 
- private:
+ protected:
   explicit Fiber(bool is_thread_fiber) : is_thread_fiber(is_thread_fiber) {}
-
-  void* stack_pointer_ = nullptr;  // while the fiber does not run
-  void* stack_ = nullptr;
-  std::size_t stack_size_ = 0;
+  ~Fiber() = default;
 };
 
 }  // namespace qel::thread

@@ -1,0 +1,25 @@
+#include <qel/chrono/clock.h>
+
+#include <ctime>
+
+namespace qel::chrono {
+namespace {
+
+constexpr u64 kTicksPerSecond = 10'000'000;
+constexpr u64 kNanosecondsPerTick = 100;
+constexpr u64 kUnixEpoch = 0x019DB1DED53E8000;  // as a FILETIME
+
+u64 Read(clockid_t clock) {
+  timespec time;
+  if (clock_gettime(clock, &time) != 0) return 0;
+  return static_cast<u64>(time.tv_sec) * kTicksPerSecond +
+         static_cast<u64>(time.tv_nsec) / kNanosecondsPerTick;
+}
+
+}  // namespace
+
+u64 Clock::host_tick_frequency_platform() { return kTicksPerSecond; }
+u64 Clock::host_tick_count_platform() { return Read(CLOCK_MONOTONIC); }
+u64 Clock::QueryHostSystemTime() { return kUnixEpoch + Read(CLOCK_REALTIME); }
+
+}  // namespace qel::chrono

@@ -1,0 +1,155 @@
+#include "core/thread/dispatcher.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "core/linux/futex.h"
+
+namespace qel::thread {
+
+using SteadyClock = std::chrono::steady_clock;
+
+constinit std::mutex DispatcherLock::mutex_;
+
+void DispatcherLock::Unlock() {
+  lock_.unlock();
+  // Only now, so that the woken threads do not run into the lock.
+  for (std::size_t i = 0; i < woken_count_; ++i) FutexWake(woken_[i]);
+  woken_count_ = 0;
+}
+
+u32 DispatcherLock::Wake(ThreadObject& thread) {
+  if (woken_count_ == woken_.size()) {
+    FutexWake(&thread.wakeups);
+  } else {
+    woken_[woken_count_++] = &thread.wakeups;
+  }
+  return ++thread.wakeups;
+}
+
+// One thread's wait, on that thread's stack. Guarded by the dispatcher lock.
+struct Waiter {
+  ThreadObject& thread;
+  const std::span<WaitBlock> blocks;
+  const bool wait_all;
+  const bool is_alertable;
+  const SteadyClock::time_point deadline;
+  // Set by the thread that signalled the last object missing, which also took the objects.
+  std::optional<WaitOutcome> taken;
+
+  bool IsStopped() const { return thread.suspend_count > 0 || thread.exit_requested; }
+
+  std::optional<WaitOutcome> TryTake() { return wait_all ? TryTakeAll() : TryTakeAny(); }
+
+  std::optional<WaitOutcome> TryTakeAny() {
+    for (std::size_t i = 0; i < blocks.size(); ++i) {
+      if (!blocks[i].object->IsSignalled(thread)) continue;
+      const bool abandoned = blocks[i].object->Take(thread);
+      return WaitOutcome{abandoned ? WaitResult::kAbandoned : WaitResult::kSuccess, i};
+    }
+    return std::nullopt;
+  }
+
+  std::optional<WaitOutcome> TryTakeAll() {
+    for (const WaitBlock& block : blocks) {
+      if (!block.object->IsSignalled(thread)) return std::nullopt;
+    }
+    WaitOutcome outcome{WaitResult::kSuccess};
+    for (std::size_t i = 0; i < blocks.size(); ++i) {
+      const bool abandoned = blocks[i].object->Take(thread);
+      if (abandoned && outcome.result == WaitResult::kSuccess) {
+        outcome = {WaitResult::kAbandoned, i};
+      }
+    }
+    return outcome;
+  }
+
+  // Why the wait is over, if it is. A signalled object wins over callbacks, and both over the time.
+  std::optional<WaitOutcome> Check(SteadyClock::time_point now) {
+    if (taken) return taken;
+    if (auto outcome = TryTake()) return outcome;
+    if (is_alertable && !thread.callbacks.empty()) return WaitOutcome{WaitResult::kUserCallback};
+    if (now >= deadline) return WaitOutcome{WaitResult::kTimeout};
+    return std::nullopt;
+  }
+
+  WaitOutcome Block(DispatcherLock& lock) {
+    for (WaitBlock& block : blocks) {
+      block.waiter = this;
+      block.object->Link(block);
+    }
+    std::optional<WaitOutcome> outcome;
+    // A suspended thread stays, even when its time is over; one that is to end leaves for that.
+    while (!outcome && !thread.exit_requested) {
+      const u32 seen = thread.wakeups;
+      const bool suspended = thread.suspend_count > 0;
+      lock.Unlock();
+      FutexWait(thread.wakeups, seen, suspended ? SteadyClock::time_point::max() : deadline);
+      lock.Lock();
+      if (taken || thread.suspend_count == 0) outcome = Check(SteadyClock::now());
+    }
+    for (WaitBlock& block : blocks) block.object->Unlink(block);
+    return outcome.value_or(WaitOutcome{WaitResult::kFailed});
+  }
+};
+
+void Object::Link(WaitBlock& block) {
+  Retain();
+  block.next = nullptr;
+  block.previous = last_;
+  (last_ ? last_->next : first_) = &block;
+  last_ = &block;
+}
+
+void Object::Unlink(WaitBlock& block) {
+  (block.previous ? block.previous->next : first_) = block.next;
+  (block.next ? block.next->previous : last_) = block.previous;
+  Release();
+}
+
+void Object::ServeWaiters(DispatcherLock& lock) {
+  for (WaitBlock* block = first_; block; block = block->next) {
+    Waiter& waiter = *block->waiter;
+    if (!IsSignalled(waiter.thread)) return;
+    if (waiter.taken || waiter.IsStopped()) continue;
+    waiter.taken = waiter.TryTake();
+    if (waiter.taken) lock.Wake(waiter.thread);
+  }
+}
+
+namespace {
+
+// Runs what is queued, and what the callbacks queue meanwhile.
+void RunCallbacks(DispatcherLock& lock, ThreadObject& thread) {
+  lock.Lock();
+  while (!thread.callbacks.empty()) {
+    std::list<QueuedCallback> next;
+    next.splice(next.begin(), thread.callbacks, thread.callbacks.begin());
+    lock.Unlock();
+    if (const auto& function = *next.front().function) function();
+    next.clear();
+    lock.Lock();
+  }
+  lock.Unlock();
+}
+
+}  // namespace
+
+WaitOutcome WaitForObjects(DispatcherLock& lock, ThreadObject& thread, std::span<WaitBlock> blocks,
+                           bool wait_all, bool is_alertable, u32 timeout_ms) {
+  constexpr u32 kEndless = 0xFFFFFFFF;
+  const auto now =
+      timeout_ms == 0 || timeout_ms == kEndless ? SteadyClock::time_point() : SteadyClock::now();
+  const auto deadline = timeout_ms == kEndless ? SteadyClock::time_point::max()
+                                               : now + std::chrono::milliseconds(timeout_ms);
+  Waiter waiter{thread, blocks, wait_all, is_alertable, deadline, {}};
+  std::optional<WaitOutcome> outcome = waiter.Check(now);
+  const bool blocked = !outcome;
+  if (blocked) outcome = waiter.Block(lock);
+  lock.Unlock();
+  if (blocked && waiter.IsStopped()) detail::HonorStopRequests();
+  if (outcome->result == WaitResult::kUserCallback) RunCallbacks(lock, thread);
+  return *outcome;
+}
+
+}  // namespace qel::thread

@@ -1,0 +1,163 @@
+#pragma once
+
+#include <qel/thread/host_code.h>
+#include <qel/thread/thread.h>
+#include <qel/thread/wait.h>
+#include <qel/types.h>
+
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <vector>
+
+#include "core/linux/stack.h"
+
+// The engine behind qel/thread/wait.h. Every object that threads can wait for, and every list of
+// waiting threads, is guarded by one process-wide lock. That makes it simple to take several
+// objects at once, to signal one and wait for another without a gap, and to pass a signal on to
+// exactly the threads that wait.
+//
+// Whoever signals an object takes it on behalf of the first waiting thread that can now go on, and
+// wakes that thread. A suspended thread takes nothing until it is resumed.
+namespace qel::thread {
+
+class MutantObject;
+class ThreadObject;
+struct Waiter;
+
+// Holds the lock. Functions that need it take this object as proof.
+class DispatcherLock {
+ public:
+  DispatcherLock() = default;
+  ~DispatcherLock() {
+    if (lock_.owns_lock()) Unlock();
+  }
+  DispatcherLock(const DispatcherLock&) = delete;
+  DispatcherLock& operator=(const DispatcherLock&) = delete;
+
+  void Lock() { lock_.lock(); }
+  void Unlock();
+
+  // Has the thread look at its state, once the lock is free for it. Gives the number of this
+  // wake-up.
+  u32 Wake(ThreadObject& thread);
+
+ private:
+  static constinit std::mutex mutex_;
+
+  HostCodeScope host_code_;
+  std::unique_lock<std::mutex> lock_{mutex_};
+  std::array<const std::atomic<u32>*, 16> woken_;
+  std::size_t woken_count_ = 0;
+};
+
+// One object in one thread's wait.
+struct WaitBlock {
+  class Object* object;
+  Waiter* waiter;
+  WaitBlock* next;
+  WaitBlock* previous;
+};
+
+// Owned together by its handles, the waits that block on it, and whatever else can still signal it.
+class Object {
+ public:
+  // All of this wants the dispatcher lock.
+  void Retain() { ++references_; }
+  void Release() {
+    if (--references_ == 0) delete this;
+  }
+
+  virtual bool IsSignalled(const ThreadObject& thread) const = 0;
+  // Takes the signalled object for the thread. True when its last owner abandoned it.
+  virtual bool Take(ThreadObject& thread) = 0;
+  // What SignalAndWait does to its first object.
+  virtual bool Signal(DispatcherLock& lock, ThreadObject& thread) { return false; }
+
+  // Passes the object on to waiting threads, first come, first served, for as long as it is
+  // signalled.
+  void ServeWaiters(DispatcherLock& lock);
+
+  void Link(WaitBlock& block);
+  void Unlink(WaitBlock& block);
+
+ protected:
+  virtual ~Object() = default;
+
+ private:
+  u32 references_ = 1;
+  WaitBlock* first_ = nullptr;
+  WaitBlock* last_ = nullptr;
+};
+
+// A callback that waits for its thread's next alertable wait.
+struct QueuedCallback {
+  std::shared_ptr<const std::function<void()>> function;
+  const Object* timer;  // that queued it, or null
+};
+
+// A thread, as the waits know it. It holds a reference to itself until it has ended.
+class ThreadObject final : public Object {
+ public:
+  bool IsSignalled(const ThreadObject& thread) const override { return ended; }
+  bool Take(ThreadObject& thread) override { return false; }
+
+  // Guarded by the dispatcher lock.
+  bool ending = false;  // it runs its last destructors and cannot be stopped any more
+  bool ended = false;
+  std::list<QueuedCallback> callbacks;
+  std::vector<MutantObject*> mutants;  // that it owns
+
+  // Written under the lock, but also read by the thread's signal handler.
+  std::atomic<u32> suspend_count{0};
+  std::atomic<bool> exit_requested{false};
+
+  // Counts wake-ups; the thread sleeps on this word. `seen_wakeups` is the last one it has
+  // answered, on which those sleep who stop the thread.
+  std::atomic<u32> wakeups{0};
+  std::atomic<u32> seen_wakeups{0};
+
+  std::atomic<u32> system_id{0};  // 0 until the thread has started
+  std::atomic<int> priority{0};
+
+  // Touched by the thread alone.
+  std::unique_ptr<Thread> own_handle;
+  StackPosition exit;  // where Thread::Exit goes back to
+};
+
+// The calling thread.
+ThreadObject& CurrentThread();
+
+struct WaitOutcome {
+  WaitResult result;
+  std::size_t index = 0;
+};
+
+// Blocks until the objects can be taken, callbacks have run (when alertable) or the time is over.
+// Takes the lock from its caller and gives it back free, because the thread may end in here. With
+// no blocks it sleeps.
+WaitOutcome WaitForObjects(DispatcherLock& lock, ThreadObject& thread, std::span<WaitBlock> blocks,
+                           bool wait_all, bool is_alertable, u32 timeout_ms);
+
+// A handle as callers know it: one of the interfaces of qel/thread/wait.h over an object. The
+// constructor takes over the object's first reference.
+template <typename Interface, typename T>
+class Handle : public Interface {
+ public:
+  explicit Handle(T* object) : object_(*object) {}
+  ~Handle() override {
+    DispatcherLock lock;
+    object_.Release();
+  }
+  void* native_handle() const override { return static_cast<Object*>(&object_); }
+
+ protected:
+  T& object_;
+};
+
+}  // namespace qel::thread

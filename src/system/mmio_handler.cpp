@@ -159,12 +159,11 @@ bool MMIOHandler::ExceptionCallback(Exception* exception) {
   if (range ? AccessRange(*range, guest_address, exception) : RestoreAccess(address, is_write)) {
     return true;
   }
-  // The program is about to end.
-  if (code_namer_) {
-    QEL_LOG_ERROR(log::sys, "The access was made by {}", code_namer_(exception->pc()));
-  }
-  FlushLogging();
-  return false;
+  const bool is_physical = address >= physical_membase_;
+  QEL_FATAL("Invalid {} {} address 0x{:08X}{}", is_write ? "write to" : "read from",
+            is_physical ? "physical" : "guest",
+            is_physical ? u32(address - physical_membase_) : guest_address,
+            code_namer_ ? " by " + code_namer_(exception->pc()) : "");
 }
 
 // Does what the faulting instruction wanted, and lets the thread go on behind it.

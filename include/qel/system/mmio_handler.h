@@ -32,7 +32,8 @@ struct MMIORange {
 // Lets devices own ranges of guest addresses. Generated code asks CheckLoad and CheckStore; any
 // other host code that touches a device register faults, and the handler then carries out the
 // faulting instruction through the device's callbacks. Faults elsewhere in guest memory go to the
-// access-violation callback, which serves the write watches.
+// access-violation callback, which serves the write watches. An access that nobody explains ends
+// the program with its guest address.
 //
 // One handler exists per process. Ranges are registered during start-up, never removed, and read
 // without a lock; callbacks run with no lock held.

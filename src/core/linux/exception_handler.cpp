@@ -1,4 +1,5 @@
 #include <qel/platform/exception_handler.h>
+#include <qel/thread/host_code.h>
 #include <signal.h>
 #include <ucontext.h>
 
@@ -74,6 +75,7 @@ Exception::AccessViolationOperation GetOperation(const ucontext_t& host) {
 
 bool CallHandlers(int signal, const siginfo_t& info, ucontext_t& host) {
   HostThreadContext context = ReadContext(host);
+  const thread::HostCodeScope host_code;
   Exception exception;
   if (signal == SIGSEGV) {
     exception.InitializeAccessViolation(&context, reinterpret_cast<u64>(info.si_addr),
@@ -122,9 +124,6 @@ void TakeSignals() {
   action.sa_sigaction = OnSignal;
   // Handlers may fault again themselves.
   action.sa_flags = SA_SIGINFO | SA_NODEFER;
-  // Threads are suspended by real-time signals, which must wait until the handler holds no lock.
-  ::sigemptyset(&action.sa_mask);
-  for (int signal = SIGRTMIN; signal <= SIGRTMAX; ++signal) ::sigaddset(&action.sa_mask, signal);
   for (HandledSignal& signal : signals) ::sigaction(signal.number, &action, &signal.previous);
 }
 

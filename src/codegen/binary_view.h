@@ -2,6 +2,7 @@
 
 #include <qel/types.h>
 
+#include <cstddef>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -41,11 +42,12 @@ class BinaryView {
   // The byte at a guest address, or null. The bytes after it are readable up to the end of its
   // section.
   const u8* translate(u32 address) const;
+  // `count` bytes at a guest address, or null unless one section holds them all.
+  const u8* readBytes(u32 address, std::size_t count) const;
+  std::optional<u32> readWord(u32 address) const;
   bool isExecutable(u32 address) const;
   const Section* findSectionContaining(u32 address) const;
   const Section* findSectionByName(std::string_view name) const;
-  // The big-endian word at a guest address, if all of it lies in one section.
-  std::optional<u32> readWord(u32 address) const;
 
   std::vector<Section> sections;
   std::vector<ImportSymbol> imports;
@@ -58,6 +60,10 @@ class BinaryView {
   // Call targets from the first import thunk to the end of its section are imports, not functions.
   u32 import_thunk_start = 0;
   u32 import_range_end = 0;
+
+ private:
+  void copyImports(const runtime::Module& module);
+  void copySections(const runtime::Module& module);
 };
 
 }  // namespace qel::codegen

@@ -63,15 +63,17 @@ struct ModuleImageInfo {
 struct CodegenContext {
   CodegenContext() = default;
   CodegenContext(BinaryView view, RecompilerConfig recompiler_config)
-      : binary_view(std::move(view)), config(std::move(recompiler_config)) {}
+      : binary_view(std::make_unique<BinaryView>(std::move(view))),
+        config(std::move(recompiler_config)) {}
 
   // Decodes the whole image anew.
-  void buildInstructionTable() { instruction_table = std::make_unique<DecodedImage>(binary_view); }
+  void buildInstructionTable() { instruction_table = std::make_unique<DecodedImage>(*binary_view); }
 
   FunctionGraph graph;
   AnalysisErrors errors;
   AnalysisRegions regions;
-  BinaryView binary_view;
+  // Apart from the context, because the decoded image refers to it and the context may be moved.
+  std::unique_ptr<BinaryView> binary_view = std::make_unique<BinaryView>();
   RecompilerConfig config;
   ModuleImageInfo image;
   std::unique_ptr<DecodedImage> instruction_table;           // Null until buildInstructionTable.

@@ -19,10 +19,11 @@ struct DecodedInstruction {
   // kMfctr, kMtctr.
   InstructionId id = InstructionId::kNone;
   InstructionForm form =
-      InstructionForm::kNone;        // Of the encoding, also when the id is a simplified one.
+      InstructionForm::kUnknown;     // Of the encoding, also when the id is a simplified one.
   std::optional<u32> branch_target;  // Where a direct branch goes.
 
-  std::string_view mnemonic() const { return GetOpcodeInfo(id).mnemonic; }
+  // As the disassembler writes it, "unknown" for a word that is no instruction.
+  std::string_view mnemonic() const;
 
   bool isBranch() const { return GetOpcodeInfo(id).category == InstructionCategory::kBranch; }
   // A branch that sets the link register: a call.

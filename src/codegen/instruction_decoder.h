@@ -2,13 +2,12 @@
 
 #include <qel/types.h>
 
-#include <string_view>
-
 #include "codegen/instruction_id.h"
 
 namespace qel::codegen {
 
-enum class InstructionForm : u8 { kNone, kI, kB, kD, kDs, kX, kXl, kXfx, kXo, kM };
+// Named as the architecture's manuals name them.
+enum class InstructionForm : u8 { kUnknown, I, B, D, DS, X, XL, XFX, XO, M };
 
 enum class InstructionCategory : u8 {
   kInteger,
@@ -22,17 +21,14 @@ enum class InstructionCategory : u8 {
 };
 
 struct OpcodeInfo {
-  InstructionId id;
-  InstructionForm form;
-  InstructionCategory category;
-  std::string_view mnemonic;
+  InstructionForm form = InstructionForm::kUnknown;
+  InstructionCategory category = InstructionCategory::kInteger;
 };
 
-// The id of an instruction word, kNone for a word that the analysis does not know. It reads only
-// what chooses the instruction, never registers or immediates: `blr` is kBclr and `li` is kAddi.
+// The analysis's id of an instruction word, kNone for one that it does not know. Registers and
+// immediates take no part in the choice: `blr` is kBclr and `li` is kAddi.
 InstructionId DecodeInstructionId(u32 word);
 
-// Of ids that the analysis does not know: {kNone, kNone, kInteger, "unknown"}.
-const OpcodeInfo& GetOpcodeInfo(InstructionId id);
+OpcodeInfo GetOpcodeInfo(InstructionId id);
 
 }  // namespace qel::codegen

@@ -6,12 +6,11 @@ namespace qel::codegen {
 
 // What an instruction is, for every part of the recompiler that acts on one.
 //
-// The analysis decodes words into the numbered first half (instruction_decoder.h), where one id
-// stands for an encoding: every conditional branch is kBc. The disassembler (opcode_table.h) names
-// the mnemonic an emitter serves, so `beq` is kBeq and `li` is kLi; a record form (`add.`) and a
-// branch with a hint (`beq+`) have the id of the plain mnemonic, and all traps on one kind of
-// operand share an id. Instructions that the disassembler lists and that nothing acts on have the
-// id kNone.
+// The disassembler (opcode_table.h) gives the mnemonic that an emitter serves: `beq` is kBeq and
+// `li` is kLi. A record form (`add.`) has the id of the plain mnemonic, and all traps on one kind
+// of operand share an id. The analysis (instruction_decoder.h) knows only the numbered first half
+// and takes special forms for the general instruction: `beq` is kBc. Instructions that are listed
+// and that nothing acts on are kNone.
 // clang-format off
 enum class InstructionId : u16 {
   kNone = 0,
@@ -24,7 +23,7 @@ enum class InstructionId : u16 {
   kStb = 27, kStbu, kStbx, kSth, kSthu, kSthx, kStw, kStwu, kStwx, kStd, kStdu, kStdx,
 
   // Integer arithmetic, logic, rotates and compares.
-  kAdd = 39, kAddi, kAddis, kAddic, kAddicRecord, kSubf, kSubfic, kNeg,
+  kAdd = 39, kAddi, kAddis, kAddic, kSubf = 44, kSubfic, kNeg,
   kOri = 47, kOris, kXori, kXoris, kAndi, kAndis,
   kMulli = 53, kMullw, kMulhw, kMulhwu, kDivw, kDivwu,
   kAnd = 59, kOr, kXor, kNand, kNor, kAndc, kOrc, kEqv,
@@ -49,7 +48,7 @@ enum class InstructionId : u16 {
   kLvx = 149, kLvxl, kStvx, kStvxl, kLvlx, kLvrx, kStvlx, kStvrx, kLvsl, kLvsr,
   kLvx128 = 159, kStvx128, kLvlx128, kLvrx128, kStvlx128, kStvrx128,
   kLvlxl128 = 165, kLvrxl128, kStvlxl128, kStvrxl128, kLvsl128, kLvsr128, kLvewx128, kLvxl128,
-  kUnnamedAccess128 = 173, kStvxl128,
+  kStvxl128 = 174,
 
   // Vector floating point.
   kVsldoi128 = 175, kVaddfp, kVsubfp, kVmaddfp, kVnmsubfp, kVmulfp128,
@@ -66,10 +65,9 @@ enum class InstructionId : u16 {
 
   // Vector compares.
   kVcmpeqfp = 232, kVcmpgefp, kVcmpgtfp, kVcmpbfp,
-  kVcmpeqfpRecord = 236, kVcmpgefpRecord, kVcmpgtfpRecord,
   kVcmpequb = 239, kVcmpequh, kVcmpequw, kVcmpgtub, kVcmpgtuh, kVcmpgtuw,
   kVcmpgtsb = 245, kVcmpgtsh, kVcmpgtsw,
-  kVcmpeqfp128 = 248, kVcmpeqfp128Record, kVcmpgefp128, kVcmpgefp128Record, kVcmpequw128,
+  kVcmpeqfp128 = 248, kVcmpgefp128 = 250, kVcmpequw128 = 252,
 
   // Vector permutes, packs and splats.
   kVperm = 253, kVperm128, kVmrghb, kVmrghh, kVmrghw, kVmrglb, kVmrglh, kVmrglw,

@@ -10,82 +10,45 @@
 
 namespace qel::codegen {
 
-// The operands of assembler syntax, named as the architecture's manuals name the fields.
+// The operands of assembler syntax, named as the architecture's manuals name their fields.
+// clang-format off
 enum class Operand : u8 {
-  kNone,
+  kNoOperand,
 
-  // General-purpose registers. RA0 is an address operand, in which register 0 means the value 0.
-  RT,  // Also RS.
-  RA,
-  RA0,
-  RB,
+  // General-purpose registers. RT also stands for RS. In RA0 register 0 means the value 0.
+  RT, RA, RA0, RB,
   // Floating-point registers.
-  FRT,  // Also FRS.
-  FRA,
-  FRB,
-  FRC,
-  // Vector registers 0 to 31, and 0 to 127 in the VMX128 forms.
-  VT,  // Also VS.
-  VA,
-  VB,
-  VC,
-  VD128,
-  VA128,
-  VB128,
-  VC128,
+  FRT, FRA, FRB, FRC,
+  // Vector registers 0 to 31, and in the VMX128 forms 0 to 127.
+  VT, VA, VB, VC, VD128, VA128, VB128, VC128,
 
-  // Condition-register fields and bits. CR0 may be left out of the text when it names field 0.
-  BF,
-  BFA,
-  CR0,   // The field that a compare writes.
-  CRB0,  // The field that a branch tests.
-  BI,
-  BT,
-  BA,
-  BB,
-  BO,
+  // Condition-register fields. BF0 and BFA0 are left out of the text when they name field 0.
+  BF, BF0, BFA, BFA0,
+  // Condition-register bits.
+  BI, BT, BA, BB,
 
-  // Immediates.
-  D,   // Displacement of a load or store, written before its base register: 8(r1).
-  DS,  // The same, a multiple of 4.
-  SI,
-  UI,
-  SIMM,
-  UIMM,
-  SHB,
-  SHB128,
-  PERM,
-  D3D_TYPE,
-  D3D_MASK,
-  D3D_SHIFT,
-  SH,
-  MB,
-  ME,
-  SH6,
-  MB6,
-  TO,
-  L,
-  NB,
-  FXM,
-  FLM,
-  U,
-  SPR,
-  TBR,
-  SR,
-  TH,
-  STRM,
-  LEV,
+  // Displacements, written before their base register: 8(r1).
+  D, DS,
+  // Signed immediates.
+  SI, SIMM,
+  // Unsigned immediates and the other fields that are plain numbers.
+  UI, UIMM, SH, SH6, MB, MB6, ME, SHB, PERM, X, Y, Z, NB, TO, BO, FXM, FLM, U, SPR, SR, STRM, LEV, FPB,
+  // Numbers that are left out of the text when they are 0.
+  TH, L, BH,
 
-  // Branch targets.
-  LI,   // Of b and its kin.
-  BD,   // Of conditional branches.
-  LIA,  // The same as absolute addresses.
-  BDA,
+  // Branch targets, relative to the branch and absolute.
+  LI, BD, LIA, BDA,
+
+  // Fields that have to repeat another one for the row to match: RB the same as RT, and so on. They are no part
+  // of the text, and their value is 0.
+  RB_RT, BA_BT, BB_BA,
 };
+// clang-format on
 
 inline constexpr std::size_t kMaxOperands = 5;
 
-// One row of the instruction set. A word is this instruction when (word & mask) == value.
+// One row of the instruction set. A word is this instruction when (word & mask) == value and the
+// fields that have to be equal are.
 struct Opcode {
   u32 mask;
   u32 value;

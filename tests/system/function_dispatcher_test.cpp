@@ -1,0 +1,127 @@
+#include <qel/memory/byte_order.h>
+#include <qel/ppc.h>
+#include <qel/system/export_resolver.h>
+#include <qel/system/function_dispatcher.h>
+#include <qel/system/xmemory.h>
+
+#include <catch2/catch_test_macros.hpp>
+#include <stdexcept>
+
+namespace {
+
+using qel::runtime::FunctionDispatcher;
+using qel::runtime::IModuleRegistrar;
+
+void First(PPCContext&, u8*) {}
+void Second(PPCContext&, u8*) {}
+
+struct Fixture {
+  Fixture() { REQUIRE(memory.Initialize()); }
+
+  // As generated code reads it for a module with this code base and table.
+  PPCFunc* Slot(u32 table, u32 code_base, u32 address) {
+    return *memory.TranslateVirtual<PPCFunc**>(table + (address - code_base) * 2);
+  }
+
+  qel::memory::Memory memory;
+  qel::runtime::ExportResolver exports;
+  FunctionDispatcher dispatcher{&memory, &exports};
+};
+
+constexpr u32 kCode = 0x82000000;
+constexpr u32 kCodeSize = 0x100000;
+constexpr u32 kImageSize = 0x180000;
+constexpr u32 kTable = kCode + kImageSize;
+constexpr u32 kTableSize = 0x220000;
+
+struct WithExecutable : Fixture {
+  WithExecutable() {
+    REQUIRE(dispatcher.InitializeFunctionTable(kCode, kCodeSize, kCode, kImageSize, true));
+  }
+};
+
+TEST_CASE_METHOD(WithExecutable, "generated code finds functions in the table behind the image") {
+  CHECK(Slot(kTable, kCode, kCode + 0x10) == nullptr);
+  CHECK(dispatcher.SetFunction(kCode + 0x10, First));
+  CHECK(*memory.TranslateVirtual<PPCFunc**>(0x82180020) == First);
+  CHECK(dispatcher.GetFunction(kCode + 0x10) == First);
+  CHECK(dispatcher.GetFunction(kCode + 0x14) == nullptr);
+  CHECK(dispatcher.FindCallerModuleBase(kCode + kCodeSize) == kCode);
+  CHECK(dispatcher.FindCallerModuleBase(kCode - 4) == 0);
+
+  const u32 reserve_end = kCode + kCodeSize + FunctionDispatcher::kThunkReserveSize;
+  CHECK(dispatcher.SetFunction(reserve_end - 4, First));
+  CHECK_FALSE(dispatcher.SetFunction(kTable, First));
+  CHECK(dispatcher.GetFunction(kTable) == nullptr);
+}
+
+TEST_CASE_METHOD(Fixture, "a function inside the image but outside its code is found by asking") {
+  REQUIRE(dispatcher.InitializeFunctionTable(kCode + 0x10000, 0x10000, kCode, 0x80000, true));
+  dispatcher.RegisterModule("game", kCode + 0x10000, [](IModuleRegistrar* registrar) {
+    CHECK(registrar->SetFunction(kCode + 0x400, First));
+  });
+  CHECK(qel::runtime::ResolveIndirectFunction(kCode + 0x400) == First);
+  dispatcher.UnregisterModule("game");
+  CHECK(qel::runtime::ResolveIndirectFunction(kCode + 0x400) == qel::runtime::InvalidFunctionTrap);
+}
+
+TEST_CASE_METHOD(Fixture, "modules keep apart") {
+  const auto add = [&](u32 code, u32 image, u32 image_size, bool entrypoint) {
+    return dispatcher.InitializeFunctionTable(code, kCodeSize, image, image_size, entrypoint);
+  };
+  REQUIRE(add(kCode, kCode, kImageSize, true));
+  const u32 next = kTable + kTableSize;
+  CHECK_FALSE(add(next, next, kImageSize, true));             // a second executable
+  CHECK_FALSE(add(next, next - 0x10000, kImageSize, false));  // an image over the first one's table
+  CHECK_FALSE(add(kCode, next, kImageSize, false));           // code over the first one's
+  CHECK(add(next, next, kImageSize, false));
+  // Tables that the heap of images cannot hold.
+  CHECK_FALSE(add(0x30000000, 0x30000000, kImageSize, false));
+  CHECK_FALSE(add(0x8FE00000, 0x8FE00000, kImageSize, false));
+}
+
+TEST_CASE_METHOD(Fixture, "thunks need a module") {
+  CHECK(dispatcher.AllocateThunk(First, 0) == 0);
+  CHECK(dispatcher.AllocateThunk(First, kCode) == 0);
+}
+
+TEST_CASE_METHOD(WithExecutable, "a module has 16384 thunks behind its code") {
+  for (u32 i = 0; i < 16384; ++i) {
+    REQUIRE(dispatcher.AllocateThunk(First, i % 2 ? kCode : 0) == kCode + kCodeSize + i * 4);
+  }
+  CHECK(dispatcher.AllocateThunk(First, 0) == 0);
+  CHECK(Slot(kTable, kCode, kCode + kCodeSize + 16383 * 4) == First);
+}
+
+TEST_CASE_METHOD(WithExecutable, "a module's functions and thunks go with it") {
+  const auto register_first = [](IModuleRegistrar* registrar) {
+    registrar->SetFunction(kCode, First);
+    registrar->SetFunction(kCode + 4, First);
+  };
+  dispatcher.RegisterModule("game", kCode, register_first);
+  CHECK(dispatcher.AllocateThunk(Second, kCode) == 0x82100000);
+  CHECK(dispatcher.AllocateThunk(Second, kCode) == 0x82100004);
+
+  const auto thunks = dispatcher.UnregisterModule("game");
+  CHECK(thunks == std::pair<u32, u32>(0x82100000, 0x82100008));
+  CHECK(dispatcher.GetFunction(kCode) == nullptr);
+  CHECK(dispatcher.GetFunction(0x82100000) == nullptr);
+  CHECK_FALSE(dispatcher.UnregisterModule("game"));
+  // Its place is free again, for an executable too.
+  CHECK(dispatcher.InitializeFunctionTable(kCode, kCodeSize, kCode, kImageSize, true));
+  CHECK(Slot(kTable, kCode, kCode) == nullptr);
+}
+
+TEST_CASE_METHOD(WithExecutable, "a module whose registration fails leaves no functions behind") {
+  CHECK_THROWS_AS(dispatcher.RegisterModule("game", kCode,
+                                            [](IModuleRegistrar* registrar) {
+                                              registrar->SetFunction(kCode, First);
+                                              throw std::runtime_error("cannot go on");
+                                            }),
+                  std::runtime_error);
+  CHECK(dispatcher.GetFunction(kCode) == nullptr);
+  dispatcher.RegisterModule("game", kCode, [](IModuleRegistrar*) {});
+  CHECK(dispatcher.UnregisterModule("game"));
+}
+
+}  // namespace

@@ -1,0 +1,394 @@
+#include "codegen/builders/context.h"
+
+#include <qel/logging.h>
+
+#include <charconv>
+
+#include "codegen/binary_view.h"
+#include "codegen/config.h"
+#include "codegen/function_graph.h"
+#include "codegen/log.h"
+
+namespace qel::codegen {
+namespace {
+
+constexpr u32 kEieio = 0x7C0006AC;
+constexpr u32 kInstructionSize = 4;
+constexpr std::string_view kContextPrefix = "ctx.";
+
+// "ctx.r0", "ctx.r1" and so on: the fields of the guest context that hold a file of registers.
+using FieldName = std::array<char, 8>;
+
+template <std::size_t kCount>
+constexpr std::array<FieldName, kCount> FieldNames(std::string_view file) {
+  std::array<FieldName, kCount> names{};
+  for (std::size_t number = 0; number < kCount; ++number) {
+    char* out = names[number].data();
+    for (char c : kContextPrefix) *out++ = c;
+    for (char c : file) *out++ = c;
+    if (number >= 100) *out++ = static_cast<char>('0' + number / 100);
+    if (number >= 10) *out++ = static_cast<char>('0' + number / 10 % 10);
+    *out = static_cast<char>('0' + number % 10);
+  }
+  return names;
+}
+
+constexpr auto kGeneralRegisters = FieldNames<32>("r");
+constexpr auto kFloatRegisters = FieldNames<32>("f");
+constexpr auto kVectorRegisters = FieldNames<128>("v");
+constexpr auto kConditionFields = FieldNames<8>("cr");
+
+// The name of a context field, or of the local that stands for it and is marked as used.
+std::string_view Name(std::string_view field, bool is_local, bool& used) {
+  if (!is_local) return field;
+  used = true;
+  return field.substr(kContextPrefix.size());
+}
+
+std::string_view Name(const FieldName& field, bool is_local, bool& used) {
+  const std::string_view padded(field.data(), field.size());
+  return Name(padded.substr(0, padded.find('\0')), is_local, used);
+}
+
+std::string_view Scratch(std::string_view name, bool& used) {
+  used = true;
+  return name;
+}
+
+// Registers that calls preserve may live in locals, unless another function works on this one's
+// registers.
+bool KeepsPreservedRegisters(const BuilderContext& builder) {
+  return builder.environment.config->non_volatile_as_local && !builder.function.share_registers;
+}
+
+// The number in a register's name, such as "cr6" after its letters.
+std::optional<u32> RegisterNumber(std::string_view digits, u32 count) {
+  u32 number = count;
+  std::from_chars(digits.data(), digits.data() + digits.size(), number);
+  return number < count ? std::optional(number) : std::nullopt;
+}
+
+// The argument for a register that the configuration names; empty for a name that is no register.
+std::string_view HookArgument(BuilderContext& builder, std::string_view name) {
+  if (name == "ctr") return builder.ctr();
+  if (name == "xer") return builder.xer();
+  if (name == "reserved") return builder.reserved();
+  if (name == "fpscr") return "ctx.fpscr";
+  if (name.starts_with("cr")) {
+    const auto field = RegisterNumber(name.substr(2), 8);
+    return field ? builder.cr(*field) : "";
+  }
+  if (name.empty()) return "";
+  const auto number = RegisterNumber(name.substr(1), name[0] == 'v' ? 128 : 32);
+  if (!number) return "";
+  switch (name[0]) {
+    case 'r':
+      return builder.gpr(*number);
+    case 'f':
+      return builder.fpr(*number);
+    case 'v':
+      return builder.vr(*number);
+    default:
+      return "";
+  }
+}
+
+// The function or import that the current branch goes to, as the analysis recorded it.
+const FunctionNode* BranchedTo(const BuilderContext& builder) {
+  const ResolvedBranch* branch = builder.function.findResolvedBranch(builder.address);
+  return branch ? builder.environment.graph->getFunction(branch->target) : nullptr;
+}
+
+// The next instruction orders this one's access to memory. Guest code does that where it talks to a
+// device.
+bool IsBeforeEieio(const BuilderContext& builder) {
+  const u32 next = builder.address + kInstructionSize;
+  return next < builder.function.address + builder.function.size &&
+         builder.environment.binary_view->readWord(next) == kEieio;
+}
+
+// A placeholder of emit_text that stands for the same register or scratch local in every
+// instruction.
+struct Placeholder {
+  std::string_view name;
+  std::string_view (*text)(BuilderContext&);
+};
+
+constexpr Placeholder kPlaceholders[] = {
+    {"xer", [](BuilderContext& builder) { return builder.xer(); }},
+    {"ea", [](BuilderContext& builder) { return builder.ea(); }},
+    {"temp", [](BuilderContext& builder) { return builder.temp(); }},
+    {"vTemp", [](BuilderContext& builder) { return builder.v_temp(); }},
+    {"cr0", [](BuilderContext& builder) { return builder.cr(0); }},
+    {"cr6", [](BuilderContext& builder) { return builder.cr(6); }},
+    {"ctr", [](BuilderContext& builder) { return builder.ctr(); }},
+    {"reserved", [](BuilderContext& builder) { return builder.reserved(); }},
+    {"env", [](BuilderContext& builder) { return builder.env(); }},
+    {"mmd",
+     [](BuilderContext& builder) -> std::string_view {
+       return builder.is_mmio_access() ? "MM_" : "";
+     }},
+    {"mmx",
+     [](BuilderContext& builder) -> std::string_view {
+       return builder.is_mmio_access_indexed() ? "MM_" : "";
+     }},
+};
+
+const Placeholder* FindPlaceholder(std::string_view text) {
+  for (const Placeholder& placeholder : kPlaceholders) {
+    if (text.starts_with(placeholder.name)) return &placeholder;
+  }
+  return nullptr;
+}
+
+template <typename Number>
+void AppendNumber(std::string& out, Number number) {
+  const fmt::format_int digits(number);
+  out.append(digits.data(), digits.size());
+}
+
+// The operand's value as the letter of its placeholder asks for it.
+void AppendOperand(BuilderContext& builder, char letter, u32 value) {
+  std::string& out = builder.out;
+  switch (letter) {
+    case 'g':
+      out += builder.gpr(value);
+      break;
+    case 'f':
+      out += builder.fpr(value);
+      break;
+    case 'v':
+      out += builder.vr(value);
+      break;
+    case 'c':
+      out += builder.cr(value);
+      break;
+    case 'b':
+      out += builder.cr(value / 4);
+      out += '.';
+      out += kConditionBits[value % 4];
+      break;
+    case 'i':
+      AppendNumber(out, static_cast<i32>(value));
+      break;
+    case 'u':
+      AppendNumber(out, value);
+      break;
+    case 'h':
+      AppendNumber(out, value << 16);
+      break;
+    case 'a':
+      if (value == 0) break;
+      out += builder.gpr(value);
+      out += ".u32 + ";
+      break;
+  }
+}
+
+}  // namespace
+
+std::string_view BuilderContext::gpr(u32 number) {
+  const bool is_scratch = number == 0 || number == 2 || number == 11 || number == 12;
+  const bool is_local = (is_scratch && environment.config->non_argument_as_local) ||
+                        (number >= 14 && KeepsPreservedRegisters(*this));
+  return Name(kGeneralRegisters[number], is_local, locals.r[number]);
+}
+
+std::string_view BuilderContext::fpr(u32 number) {
+  const bool is_local = (number == 0 && environment.config->non_argument_as_local) ||
+                        (number >= 14 && KeepsPreservedRegisters(*this));
+  return Name(kFloatRegisters[number], is_local, locals.f[number]);
+}
+
+std::string_view BuilderContext::vr(u32 number) {
+  const bool is_scratch = number >= 32 && number < 64;
+  const bool is_local = is_scratch ? environment.config->non_argument_as_local
+                                   : number >= 14 && KeepsPreservedRegisters(*this);
+  return Name(kVectorRegisters[number], is_local, locals.v[number]);
+}
+
+std::string_view BuilderContext::cr(u32 field) {
+  return Name(kConditionFields[field], environment.config->cr_as_local, locals.cr[field]);
+}
+
+std::string_view BuilderContext::ctr() {
+  return Name("ctx.ctr", environment.config->ctr_as_local, locals.ctr);
+}
+
+std::string_view BuilderContext::xer() {
+  return Name("ctx.xer", environment.config->xer_as_local, locals.xer);
+}
+
+std::string_view BuilderContext::reserved() {
+  return Name("ctx.reserved", environment.config->reserved_as_local, locals.reserved);
+}
+
+std::string_view BuilderContext::temp() { return Scratch("temp", locals.temp); }
+std::string_view BuilderContext::v_temp() { return Scratch("vTemp", locals.vtemp); }
+std::string_view BuilderContext::env() { return Scratch("env", locals.env); }
+std::string_view BuilderContext::ea() { return Scratch("ea", locals.ea); }
+
+void BuilderContext::append_text(std::string_view text, std::string_view x, std::string_view y,
+                                 std::string_view z) {
+  for (std::size_t dollar; (dollar = text.find('$')) != text.npos;) {
+    out.append(text, 0, dollar);
+    text.remove_prefix(dollar + 1);
+    if (text[1] >= '0' && text[1] <= '9') {
+      AppendOperand(*this, text[0], operand(text[1] - '0'));
+      text.remove_prefix(2);
+    } else if (const Placeholder* placeholder = FindPlaceholder(text)) {
+      out += placeholder->text(*this);
+      text.remove_prefix(placeholder->name.size());
+    } else {
+      out += std::array{x, y, z}[text[0] - 'x'];
+      text.remove_prefix(1);
+    }
+  }
+  out += text;
+}
+
+void BuilderContext::emit_record_form() {
+  if (is_record_form()) emit_text("\t$cr0.compare<int32_t>($g0.s32, 0, $xer);");
+}
+
+void BuilderContext::set_flush_mode(bool enable) {
+  const u32 wanted = enable ? 2 : 1;
+  if (flush_mode_state == wanted) return;
+  // Where the mode is known, the generated code need not look at the host's.
+  emit_line("\tctx.fpscr.{}FlushMode{}();", enable ? "enable" : "disable",
+            flush_mode_state != 0 ? "Unconditional" : "");
+  flush_mode_state = wanted;
+}
+
+void BuilderContext::set_mmio_base(u32 number, bool is_base) {
+  const u32 bit = u32{1} << number;
+  locals.mmio_base_regs = is_base ? locals.mmio_base_regs | bit : locals.mmio_base_regs & ~bit;
+}
+
+bool BuilderContext::is_mmio_access() const {
+  return is_mmio_base(operand(2)) || IsBeforeEieio(*this);
+}
+
+bool BuilderContext::is_mmio_access_indexed() const {
+  return is_mmio_base(operand(1)) || is_mmio_base(operand(2)) || IsBeforeEieio(*this);
+}
+
+void BuilderContext::emit_function_call(u32 target) {
+  const RecompilerConfig& config = *environment.config;
+  if (target == config.longjmp_address) {
+    emit_line("\tppc_longjmp(ctx.r3.u32, ctx.r4.s32);");
+    return;
+  }
+  if (target == config.setjmp_address) {
+    // Execution that comes back through a longjmp finds the registers of the first return.
+    emit_text(
+        "\t$env = ctx;\n"
+        "\t$temp.s64 = ppc_setjmp(ctx.r3.u32);\n"
+        "\tif ($temp.s64 != 0) ctx = $env;\n"
+        "\tctx.r3 = $temp;");
+    return;
+  }
+
+  const FunctionNode* callee = BranchedTo(*this);
+  if (!callee) {
+    QEL_LOG_ERROR(log::codegen,
+                  "Unresolved function 0x{:08X} from 0x{:08X} (no CallTarget in FunctionNode)",
+                  target, address);
+    emit_line("\t// FATAL: unresolved function 0x{:08X} (no CallTarget in FunctionNode)", target);
+    emit_line("\tQEL_FATAL(\"Unresolved call from 0x{:08X} to 0x{:08X}\");", address, target);
+    return;
+  }
+  // The compiler's routines that save and restore preserved registers have nothing to do on locals.
+  if (config.non_volatile_as_local &&
+      (callee->name.starts_with("__rest") || callee->name.starts_with("__save"))) {
+    return;
+  }
+
+  // A callee that works on this function's registers looks for them in the context.
+  const bool lends_registers = callee->share_registers && KeepsPreservedRegisters(*this);
+  for (u32 n = 14; lends_registers && n < 32; ++n) {
+    if (locals.r[n]) emit_line("\tctx.r{} = r{};", n, n);
+  }
+  emit_call("\t", *callee);
+  for (u32 n = 14; lends_registers && n < 32; ++n) {
+    if (locals.r[n]) emit_line("\tr{} = ctx.r{};", n, n);
+  }
+}
+
+void BuilderContext::emit_call(std::string_view indent, const FunctionNode& callee) {
+  if (environment.referenced_names) environment.referenced_names->insert(callee.name);
+  emit_line("{}{}(ctx, base);", indent, callee.name);
+}
+
+void BuilderContext::emit_conditional_goto(std::string_view condition, u32 target) {
+  out += "\tif (";
+  append_text(condition);
+  emit_line(") goto loc_{:X};", label(target));
+}
+
+void BuilderContext::emit_conditional_branch(std::string_view condition, u32 target) {
+  const BranchTarget kind =
+      environment.graph->classifyBranchTarget(target, function.address, BranchTarget::kLabel);
+  if (kind == BranchTarget::kLabel) return emit_conditional_goto(condition, target);
+
+  const FunctionNode* callee = kind == BranchTarget::kUnknown ? nullptr : BranchedTo(*this);
+  if (!callee) {
+    QEL_LOG_ERROR(log::codegen, "Unresolved conditional branch to 0x{:08X} from 0x{:08X}", target,
+                  address);
+  }
+  if (kind == BranchTarget::kUnknown) {
+    emit_line("\t// ERROR: conditional branch to unknown address 0x{:08X}", target);
+  }
+  out += "\tif (";
+  append_text(condition);
+  if (callee) {
+    emit_line(") {{");
+    emit_call("\t\t", *callee);
+    emit_line("\t\treturn;\n\t}}");
+  } else {
+    emit_line(") QEL_FATAL(\"Unresolved branch from 0x{:08X} to 0x{:08X}\");", address, target);
+  }
+}
+
+void BuilderContext::emit_midasm_hook() {
+  const auto found = environment.config->midasm_hooks.find(address);
+  if (found == environment.config->midasm_hooks.end()) return;
+  const MidAsmHook& hook = found->second;
+
+  out += hook.isConditional() ? "\tif (" : "\t";
+  out += hook.name;
+  out += '(';
+  std::string_view separator;
+  for (const std::string& name : hook.registers) {
+    const std::string_view argument = HookArgument(*this, name);
+    if (argument.empty()) {
+      QEL_LOG_ERROR(log::codegen, "Hook {} at 0x{:08X} names a register '{}' that does not exist",
+                    hook.name, address, name);
+      continue;
+    }
+    out += separator;
+    out += argument;
+    separator = ", ";
+  }
+  out += ')';
+
+  const auto emit_outcome = [this](std::string_view indent, bool returns, u32 jump_address) {
+    if (returns) {
+      emit_line("{}return;", indent);
+    } else if (jump_address != 0) {
+      emit_line("{}goto loc_{:X};", indent, label(jump_address));
+    }
+  };
+  if (hook.isConditional()) {
+    out += ") {\n";
+    emit_outcome("\t\t", hook.return_on_true, hook.jump_address_on_true);
+    out += "\t}\n\telse {\n";
+    emit_outcome("\t\t", hook.return_on_false, hook.jump_address_on_false);
+    out += "\t}\n";
+  } else {
+    out += ";\n";
+    emit_outcome("\t", hook.return_, hook.jump_address);
+  }
+}
+
+}  // namespace qel::codegen

@@ -1,0 +1,155 @@
+#pragma once
+
+#include <fmt/format.h>
+#include <qel/types.h>
+
+#include <array>
+#include <cstddef>
+#include <iterator>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "codegen/disassembler.h"
+#include "codegen/emit_environment.h"
+#include "codegen/function_node.h"
+#include "codegen/jump_table.h"
+
+namespace qel::codegen {
+
+// Whether the upper half of a guest address is that of the graphics processor's or the audio
+// decoder's registers.
+constexpr bool IsMmioUpperHalf(u32 half) {
+  return (half >= 0x7FC8 && half <= 0x7FCF) || half == 0x7FEA;
+}
+
+// The bits of a condition field, in the guest's order.
+inline constexpr std::array<std::string_view, 4> kConditionBits = {"lt", "gt", "eq", "so"};
+
+// The locals of one generated function: each flag says that the body names that local, so that the
+// function has to declare it.
+struct LocalsUsage {
+  bool ctr = false;
+  bool xer = false;
+  bool reserved = false;
+  std::array<bool, 8> cr{};
+  std::array<bool, 32> r{};
+  std::array<bool, 32> f{};
+  std::array<bool, 128> v{};
+  bool env = false;
+  bool temp = false;
+  bool vtemp = false;
+  bool ea = false;
+
+  // General registers known to hold the upper half of a device register's address. The set follows
+  // the text of the function, not its control flow.
+  u32 mmio_base_regs = 0;
+};
+
+// What an instruction's emitter works on: the instruction, the function it stands in, and the text
+// that takes the C++ form. Emission makes one context for each function, puts one instruction after
+// the other into it and calls DispatchInstruction for each. It owns everything that is held by
+// reference.
+struct BuilderContext {
+  std::string& out;
+  const EmitEnvironment& environment;
+  const FunctionNode& function;
+
+  Instruction insn{};
+  u32 address = 0;                        // Of `insn`.
+  const JumpTable* jump_table = nullptr;  // The table of a `bctr`, when emission knows one.
+
+  LocalsUsage locals{};
+
+  // The floating-point mode the generated code is in: 0 unknown, as after every label; 1 denormals
+  // are kept; 2 denormals are flushed to zero.
+  u32 flush_mode_state = 0;
+
+  // The labels that the text jumps to, one entry for each jump.
+  std::vector<u32> goto_targets{};
+  // Records the target of a `goto` that is about to be written, and returns it.
+  u32 label(u32 target) { return goto_targets.emplace_back(target); }
+
+  // An operand of the current instruction, in the order of its opcode row.
+  u32 operand(std::size_t index) const { return insn.operands[index]; }
+
+  // The text that names a register: a local of the generated function, which is then marked as
+  // used, or a field of the guest context. The configuration decides which.
+  std::string_view gpr(u32 number);
+  std::string_view fpr(u32 number);
+  std::string_view vr(u32 number);
+  std::string_view cr(u32 field);
+  std::string_view ctr();
+  std::string_view xer();
+  std::string_view reserved();
+
+  // Scratch locals.
+  std::string_view temp();
+  std::string_view v_temp();
+  std::string_view env();
+  std::string_view ea();
+
+  // Appends one formatted line.
+  template <typename... Args>
+  void emit_line(fmt::format_string<Args...> format, Args&&... args) {
+    fmt::format_to(std::back_inserter(out), format, std::forward<Args>(args)...);
+    out += '\n';
+  }
+
+  // Appends text whose registers and numbers come from the current instruction. In it stand for
+  //   $g1 $f1 $v1  the general, floating-point or vector register in operand 1
+  //   $c1 $b1      the condition field, or the condition bit (as in cr6.eq), in operand 1
+  //   $i1 $u1 $h1  operand 1 as a signed number, an unsigned one, or an unsigned upper half
+  //   $a1          general register 1 and "+", for the base of an address; nothing for r0
+  //   $cr6 $ctr $xer $reserved $temp $vTemp $ea $env
+  //                that register or scratch local
+  //   $mmd $mmx    in the name of a memory accessor: what lets an access with a displacement, or
+  //                with an index, reach device registers, if it may have to
+  //   $x $y $z     the texts handed over
+  void append_text(std::string_view text, std::string_view x = {}, std::string_view y = {},
+                   std::string_view z = {});
+  // The same as a line of its own.
+  void emit_text(std::string_view text, std::string_view x = {}, std::string_view y = {},
+                 std::string_view z = {}) {
+    append_text(text, x, y, z);
+    out += '\n';
+  }
+
+  // Whether the instruction also writes a condition field: its mnemonic then ends in a dot.
+  bool is_record_form() const { return std::string_view(insn.opcode->name).ends_with('.'); }
+
+  // The comparison with zero that an integer instruction's record form adds.
+  void emit_record_form();
+
+  // Brings the generated code into the floating-point mode that the next line needs.
+  void set_flush_mode(bool enable);
+
+  // Notes whether a general register holds the upper half of a device register's address.
+  void set_mmio_base(u32 number, bool is_base);
+  bool is_mmio_base(u32 number) const { return locals.mmio_base_regs >> number & 1; }
+
+  // Whether the access may go to a device register: its base is known to be one's address, or the
+  // guest puts an `eieio` after it.
+  bool is_mmio_access() const;
+  bool is_mmio_access_indexed() const;
+
+  // Calls a generated function or an import.
+  void emit_call(std::string_view indent, const FunctionNode& callee);
+
+  // Calls what the current instruction branches to. A target that cannot be told leaves code that
+  // ends the program when it runs.
+  void emit_function_call(u32 target);
+
+  // Goes to a place in this function when the condition, a text with placeholders, holds.
+  void emit_conditional_goto(std::string_view condition, u32 target);
+
+  // The same for any target. Another function is called, and then the generated function returns; a
+  // target that cannot be told is treated as above.
+  void emit_conditional_branch(std::string_view condition, u32 target);
+
+  // Calls the project's hook at the current address, if it has one there.
+  void emit_midasm_hook();
+};
+
+}  // namespace qel::codegen

@@ -1,0 +1,66 @@
+#include "codegen/builders/emitter.h"
+
+// Scalar floating point. A single-precision result is computed in double precision and rounded once
+// more. The operands of the multiply-adds stand in assembler order: the factors, then the addend.
+
+namespace qel::codegen {
+namespace {
+
+using enum InstructionId;
+
+// $x is the host's conversion. It returns the smallest integer for what it cannot convert, which is
+// right only for numbers that are too small.
+constexpr std::string_view kToDoubleword =
+    "\t$f0.s64 = std::isnan($f1.f64) ? int64_t(0x8000000000000000ULL) : ($f1.f64 >= "
+    "double(LLONG_MAX)) ? "
+    "LLONG_MAX : simde_mm_$x_si64(simde_mm_load_sd(&$f1.f64));";
+constexpr std::string_view kToWord =
+    "\t$f0.s64 = std::isnan($f1.f64) ? int64_t(0x80000000U) : ($f1.f64 >= double(INT_MAX)) ? "
+    "INT_MAX : simde_mm_$x_si32(simde_mm_load_sd(&$f1.f64));";
+
+constexpr Emitter kEmitters[] = {
+    // On the bits, so that these also hold for what is not a number.
+    {{kFabs}, Scalar, "\t$f0.u64 = $f1.u64 & ~0x8000000000000000;"},
+    {{kFnabs}, Scalar, "\t$f0.u64 = $f1.u64 | 0x8000000000000000;"},
+    {{kFneg}, Scalar, "\t$f0.u64 = $f1.u64 ^ 0x8000000000000000;"},
+    {{kFmr}, Scalar, "\t$f0.f64 = $f1.f64;"},
+
+    {{kFrsp}, Scalar, "\t$f0.f64 = double(float($f1.f64));"},
+    {{kFcfid}, Scalar, "\t$f0.f64 = double($f1.s64);"},
+    {{kFctid}, Scalar, kToDoubleword, "cvtsd"},
+    {{kFctidz}, Scalar, kToDoubleword, "cvttsd"},
+    {{kFctiw}, Scalar, kToWord, "cvtsd"},
+    {{kFctiwz}, Scalar, kToWord, "cvttsd"},
+
+    {{kFres}, Scalar, "\t$f0.f64 = double(float(1.0 / $f1.f64));"},
+    {{kFrsqrte}, Scalar, "\t$f0.f64 = double(float(1.0 / sqrt($f1.f64)));"},
+    {{kFsqrt}, Scalar, "\t$f0.f64 = sqrt($f1.f64);"},
+    {{kFsqrts}, Scalar, "\t$f0.f64 = double(float(sqrt($f1.f64)));"},
+
+    {{kFcmpu, kFcmpo}, Scalar, "\t$c0.compare($f1.f64, $f2.f64);"},
+    {{kFsel}, Scalar, "\t$f0.f64 = $f1.f64 >= 0.0 ? $f2.f64 : $f3.f64;"},
+
+    {{kFadd}, Scalar, "\t$f0.f64 = $f1.f64 + $f2.f64;"},
+    {{kFadds}, Scalar, "\t$f0.f64 = double(float($f1.f64 + $f2.f64));"},
+    {{kFsub}, Scalar, "\t$f0.f64 = $f1.f64 - $f2.f64;"},
+    {{kFsubs}, Scalar, "\t$f0.f64 = double(float($f1.f64 - $f2.f64));"},
+    {{kFmul}, Scalar, "\t$f0.f64 = $f1.f64 * $f2.f64;"},
+    {{kFmuls}, Scalar, "\t$f0.f64 = double(float($f1.f64 * $f2.f64));"},
+    {{kFdiv}, Scalar, "\t$f0.f64 = $f1.f64 / $f2.f64;"},
+    {{kFdivs}, Scalar, "\t$f0.f64 = double(float($f1.f64 / $f2.f64));"},
+
+    {{kFmadd}, Scalar, "\t$f0.f64 = std::fma($f1.f64, $f2.f64, $f3.f64);"},
+    {{kFmadds}, Scalar, "\t$f0.f64 = double(float(std::fma($f1.f64, $f2.f64, $f3.f64)));"},
+    {{kFmsub}, Scalar, "\t$f0.f64 = std::fma($f1.f64, $f2.f64, -$f3.f64);"},
+    {{kFmsubs}, Scalar, "\t$f0.f64 = double(float(std::fma($f1.f64, $f2.f64, -$f3.f64)));"},
+    {{kFnmadd}, Scalar, "\t$f0.f64 = -std::fma($f1.f64, $f2.f64, $f3.f64);"},
+    {{kFnmadds}, Scalar, "\t$f0.f64 = double(float(-std::fma($f1.f64, $f2.f64, $f3.f64)));"},
+    {{kFnmsub}, Scalar, "\t$f0.f64 = -std::fma($f1.f64, $f2.f64, -$f3.f64);"},
+    {{kFnmsubs}, Scalar, "\t$f0.f64 = double(float(-std::fma($f1.f64, $f2.f64, -$f3.f64)));"},
+};
+
+}  // namespace
+
+constinit const std::span<const Emitter> kFloatingPointEmitters = kEmitters;
+
+}  // namespace qel::codegen

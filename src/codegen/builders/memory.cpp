@@ -1,0 +1,187 @@
+#include "codegen/builders/emitter.h"
+
+// Loads and stores of the general and the floating-point registers, and the pairs that make guest
+// atomics. In the texts $x is what comes after "QEL_" or "QEL_MM_" in the accessor's name and $y
+// the view of the register.
+//
+// Operands are register, displacement, base, or register, base, index. The forms with update also
+// write the address back to the base register, last, and read register 0 as any other.
+
+namespace qel::codegen {
+namespace {
+
+using enum InstructionId;
+
+constexpr std::string_view kLoad = "\t$g0.u64 = QEL_$mmd$x($a2$i1);";
+constexpr std::string_view kLoadIndexed = "\t$g0.u64 = QEL_$mmx$x($a1$g2.u32);";
+constexpr std::string_view kLoadUpdate =
+    "\t$ea = $i1 + $g2.u32;\n"
+    "\t$g0.u64 = QEL_$x($ea);\n"
+    "\t$g2.u32 = $ea;";
+constexpr std::string_view kLoadUpdateIndexed =
+    "\t$ea = $g1.u32 + $g2.u32;\n"
+    "\t$g0.u64 = QEL_$x($ea);\n"
+    "\t$g1.u32 = $ea;";
+
+// Sign-extending: $y is the type that does it.
+constexpr std::string_view kLoadAlgebraic = "\t$g0.s64 = $y(QEL_$x($a2$i1));";
+constexpr std::string_view kLoadAlgebraicIndexed = "\t$g0.s64 = $y(QEL_$x($a1$g2.u32));";
+constexpr std::string_view kLoadAlgebraicUpdate =
+    "\t$ea = $i1 + $g2.u32;\n"
+    "\t$g0.s64 = $y(QEL_$x($ea));\n"
+    "\t$g2.u32 = $ea;";
+constexpr std::string_view kLoadAlgebraicUpdateIndexed =
+    "\t$ea = $g1.u32 + $g2.u32;\n"
+    "\t$g0.s64 = $y(QEL_$x($ea));\n"
+    "\t$g1.u32 = $ea;";
+
+constexpr std::string_view kStore = "\tQEL_$mmd$x($a2$i1, $g0.$y);";
+constexpr std::string_view kStoreIndexed = "\tQEL_$mmx$x($a1$g2.u32, $g0.$y);";
+constexpr std::string_view kStoreUpdate =
+    "\t$ea = $i1 + $g2.u32;\n"
+    "\tQEL_$x($ea, $g0.$y);\n"
+    "\t$g2.u32 = $ea;";
+constexpr std::string_view kStoreUpdateIndexed =
+    "\t$ea = $g1.u32 + $g2.u32;\n"
+    "\tQEL_$mmx$x($ea, $g0.$y);\n"
+    "\t$g1.u32 = $ea;";
+
+void Stmw(BuilderContext& builder, const Emitter&) {
+  const u32 first = builder.operand(0);
+  if (builder.operand(2) == 0) {
+    builder.emit_text("\t$ea = $i1;");
+  } else {
+    builder.emit_text("\t$ea = $g2.u32 + $i1;");
+  }
+  for (u32 source = first; source < 32; ++source) {
+    builder.emit_line("\tQEL_STORE_U32({} + {}, {}.u32);", builder.ea(), 4 * (source - first),
+                      builder.gpr(source));
+  }
+}
+
+// The reservation is the memory word that the load saw, in guest byte order: the store succeeds
+// when the word is still the same. $x is the width.
+constexpr std::string_view kLoadReserved =
+    "\t$ea = $a1$g2.u32;\n"
+    "\t$reserved.u$x = *(uint$x_t*)QEL_RAW_ADDR($ea);\n"
+    "\t$g0.u64 = __builtin_bswap$x($reserved.u$x);";
+constexpr std::string_view kStoreConditional =
+    "\t$ea = $a1$g2.u32;\n"
+    "\t$cr0.lt = 0;\n"
+    "\t$cr0.gt = 0;\n"
+    "\t$cr0.eq = "
+    "reinterpret_cast<std::atomic<uint$x_t>*>(QEL_RAW_ADDR($ea))->compare_exchange_strong("
+    "$reserved.u$x, __builtin_bswap$x($g0.u$x), std::memory_order_acq_rel, "
+    "std::memory_order_acquire);";
+
+constexpr Emitter kEmitters[] = {
+    {{kLbz}, Line, kLoad, "LOAD_U8"},
+    {{kLhz}, Line, kLoad, "LOAD_U16"},
+    {{kLwz}, Line, kLoad, "LOAD_U32"},
+    {{kLd}, Line, kLoad, "LOAD_U64"},
+    {{kLbzx}, Line, kLoadIndexed, "LOAD_U8"},
+    {{kLhzx}, Line, kLoadIndexed, "LOAD_U16"},
+    {{kLwzx}, Line, kLoadIndexed, "LOAD_U32"},
+    {{kLdx}, Line, kLoadIndexed, "LOAD_U64"},
+    {{kLbzu}, Line, kLoadUpdate, "LOAD_U8"},
+    {{kLhzu}, Line, kLoadUpdate, "LOAD_U16"},
+    {{kLwzu}, Line, kLoadUpdate, "LOAD_U32"},
+    {{kLdu}, Line, kLoadUpdate, "LOAD_U64"},
+    {{kLbzux}, Line, kLoadUpdateIndexed, "LOAD_U8"},
+    {{kLhzux}, Line, kLoadUpdateIndexed, "LOAD_U16"},
+    {{kLwzux}, Line, kLoadUpdateIndexed, "LOAD_U32"},
+    {{kLdux}, Line, kLoadUpdateIndexed, "LOAD_U64"},
+
+    {{kLha}, Line, kLoadAlgebraic, "LOAD_U16", "int16_t"},
+    {{kLwa}, Line, kLoadAlgebraic, "LOAD_U32", "int32_t"},
+    {{kLhax}, Line, kLoadAlgebraicIndexed, "LOAD_U16", "int16_t"},
+    {{kLwax}, Line, kLoadAlgebraicIndexed, "LOAD_U32", "int32_t"},
+    {{kLhau}, Line, kLoadAlgebraicUpdate, "LOAD_U16", "int16_t"},
+    {{kLhaux}, Line, kLoadAlgebraicUpdateIndexed, "LOAD_U16", "int16_t"},
+    {{kLwaux}, Line, kLoadAlgebraicUpdateIndexed, "LOAD_U32", "int32_t"},
+
+    {{kLhbrx}, Line, "\t$g0.u64 = __builtin_bswap16(QEL_$mmxLOAD_U16($a1$g2.u32));"},
+    {{kLwbrx}, Line, "\t$g0.u64 = __builtin_bswap32(QEL_$mmxLOAD_U32($a1$g2.u32));"},
+
+    {{kStb}, Line, kStore, "STORE_U8", "u8"},
+    {{kSth}, Line, kStore, "STORE_U16", "u16"},
+    {{kStw}, Line, kStore, "STORE_U32", "u32"},
+    {{kStd}, Line, kStore, "STORE_U64", "u64"},
+    {{kStbx}, Line, kStoreIndexed, "STORE_U8", "u8"},
+    {{kSthx}, Line, kStoreIndexed, "STORE_U16", "u16"},
+    {{kStwx}, Line, kStoreIndexed, "STORE_U32", "u32"},
+    {{kStdx}, Line, kStoreIndexed, "STORE_U64", "u64"},
+    {{kStbu}, Line, kStoreUpdate, "STORE_U8", "u8"},
+    {{kSthu}, Line, kStoreUpdate, "STORE_U16", "u16"},
+    {{kStwu}, Line, kStoreUpdate, "STORE_U32", "u32"},
+    {{kStdu}, Line, kStoreUpdate, "STORE_U64", "u64"},
+    {{kStbux}, Line, kStoreUpdateIndexed, "STORE_U8", "u8"},
+    {{kSthux}, Line, kStoreUpdateIndexed, "STORE_U16", "u16"},
+    {{kStwux}, Line, kStoreUpdateIndexed, "STORE_U32", "u32"},
+    {{kStdux}, Line, kStoreUpdateIndexed, "STORE_U64", "u64"},
+
+    {{kSthbrx}, Line, "\tQEL_$mmxSTORE_U16($a1$g2.u32, __builtin_bswap16($g0.u16));"},
+    {{kStwbrx}, Line, "\tQEL_$mmxSTORE_U32($a1$g2.u32, __builtin_bswap32($g0.u32));"},
+    {{kStmw}, Stmw},
+
+    // Single-precision values are widened and narrowed on their way through `temp`.
+    {{kLfs}, Scalar, "\t$temp.u32 = QEL_LOAD_U32($a2$i1);\n\t$f0.f64 = double($temp.f32);"},
+    {{kLfsx}, Scalar, "\t$temp.u32 = QEL_LOAD_U32($a1$g2.u32);\n\t$f0.f64 = double($temp.f32);"},
+    {{kLfsu},
+     Scalar,
+     "\t$ea = $i1 + $g2.u32;\n"
+     "\t$temp.u32 = QEL_LOAD_U32($ea);\n"
+     "\t$f0.f64 = double($temp.f32);\n"
+     "\t$g2.u32 = $ea;"},
+    {{kLfsux},
+     Scalar,
+     "\t$ea = $g1.u32 + $g2.u32;\n"
+     "\t$temp.u32 = QEL_LOAD_U32($ea);\n"
+     "\t$f0.f64 = double($temp.f32);\n"
+     "\t$g1.u32 = $ea;"},
+    {{kLfd}, Scalar, "\t$f0.u64 = QEL_LOAD_U64($a2$i1);"},
+    {{kLfdx}, Scalar, "\t$f0.u64 = QEL_LOAD_U64($a1$g2.u32);"},
+    {{kLfdu}, Scalar, "\t$ea = $i1 + $g2.u32;\n\t$f0.u64 = QEL_LOAD_U64($ea);\n\t$g2.u32 = $ea;"},
+    {{kLfdux},
+     Scalar,
+     "\t$ea = $g1.u32 + $g2.u32;\n\t$f0.u64 = QEL_LOAD_U64($ea);\n\t$g1.u32 = $ea;"},
+
+    {{kStfs},
+     Scalar,
+     "\t$temp.f32 = float($f0.f64);\n"
+     "\tQEL_$mmdSTORE_U32($a2$i1, $temp.u32);"},
+    {{kStfsx},
+     Scalar,
+     "\t$temp.f32 = float($f0.f64);\n"
+     "\tQEL_$mmxSTORE_U32($a1$g2.u32, $temp.u32);"},
+    {{kStfsu},
+     Scalar,
+     "\t$ea = $i1 + $g2.u32;\n"
+     "\t$temp.f32 = float($f0.f64);\n"
+     "\tQEL_STORE_U32($ea, $temp.u32);\n"
+     "\t$g2.u32 = $ea;"},
+    {{kStfsux},
+     Scalar,
+     "\t$temp.f32 = float($f0.f64);\n"
+     "\t$ea = $g1.u32 + $g2.u32;\n"
+     "\tQEL_$mmxSTORE_U32($ea, $temp.u32);\n"
+     "\t$g1.u32 = $ea;"},
+    {{kStfd}, Scalar, "\tQEL_$mmdSTORE_U64($a2$i1, $f0.u64);"},
+    {{kStfdx}, Scalar, "\tQEL_$mmxSTORE_U64($a1$g2.u32, $f0.u64);"},
+    {{kStfdu}, Scalar, "\t$ea = $i1 + $g2.u32;\n\tQEL_STORE_U64($ea, $f0.u64);\n\t$g2.u32 = $ea;"},
+    {{kStfdux},
+     Scalar,
+     "\t$ea = $g1.u32 + $g2.u32;\n\tQEL_STORE_U64($ea, $f0.u64);\n\t$g1.u32 = $ea;"},
+    {{kStfiwx}, Scalar, "\tQEL_$mmxSTORE_U32($a1$g2.u32, $f0.u32);"},
+
+    {{kLwarx}, Line, kLoadReserved, "32"},
+    {{kLdarx}, Line, kLoadReserved, "64"},
+    {{kStwcx}, Line, kStoreConditional, "32"},
+    {{kStdcx}, Line, kStoreConditional, "64"},
+};
+
+}  // namespace
+
+constinit const std::span<const Emitter> kMemoryEmitters = kEmitters;
+
+}  // namespace qel::codegen

@@ -149,7 +149,7 @@ void FunctionDispatcher::RegisterModule(
     const std::function<void(IModuleRegistrar*)>& register_functions) {
   const std::lock_guard lock(mutex_);
   if (recorded_addresses_) {
-    QEL_FATAL("[FATAL] RegisterModule called while already recording (re-entrancy)");
+    QEL_FATAL("RegisterModule called while already recording (re-entrancy)");
   }
   if (registrations_.contains(module_name)) {
     QEL_LOG_WARN(log::core, "RegisterModule: '{}' is already registered; cleaning up prior batch",
@@ -219,7 +219,7 @@ void FunctionDispatcher::ForgetFunction(u32 guest_address) {
 }
 
 void InvalidFunctionTrap(PPCContext& ctx, u8*) {
-  QEL_FATAL("[FATAL] Call to invalid or unregistered function at guest address 0x{:08X}",
+  QEL_FATAL("Call to invalid or unregistered function at guest address 0x{:08X}",
             ctx.last_indirect_target);
 }
 

@@ -1,0 +1,103 @@
+#include <qel/filesystem/devices/host_path_device.h>
+#include <qel/string/string_buffer.h>
+
+#include <catch2/catch_test_macros.hpp>
+
+#include "device_reader.h"
+#include "temp_dir.h"
+
+namespace {
+
+using namespace qel;
+using namespace qel::filesystem;
+using Paths = std::vector<std::string>;
+
+TEST_CASE("a host folder shows its whole tree with the sizes the guest expects") {
+  test::TempDir dir;
+  dir.Write("b/inner", "x");
+  dir.Write("A", std::string(513, 'x'));
+  dir.Write("empty", "");
+  HostPathDevice device("\\Device\\Disc", dir.path(), true, false);
+  REQUIRE(device.Initialize());
+  Entry* root = device.ResolvePath("");
+  CHECK(test::ListPaths(*root) == Paths{"A", "b", "b\\inner", "empty"});
+  CHECK(root->GetChild("a")->allocation_size() == 1024);
+  CHECK(root->GetChild("empty")->allocation_size() == 512);
+  CHECK(root->GetChild("empty")->attributes() == 0x81);
+  CHECK(root->GetChild("b")->attributes() == 0x10);
+  CHECK_FALSE(root->GetChild("A")->SetWriteTimestamp(1));
+  string::StringBuffer dump;
+  device.Dump(&dump);
+  CHECK(dump.to_string() == "\n  A\n  b\n    inner\n  empty\n");
+}
+
+TEST_CASE("a missing folder is created for writing only") {
+  test::TempDir dir;
+  const auto path = dir.path() / "new" / "folder";
+  CHECK_FALSE(HostPathDevice("", path, true, false).Initialize());
+  CHECK(HostPathDevice("", path, false, false).Initialize());
+  CHECK(std::filesystem::is_directory(path));
+  CHECK_FALSE(HostPathDevice("", dir.Write("file", "") / "below", false, false).Initialize());
+}
+
+TEST_CASE("links may lead to other folders but not round in a circle") {
+  test::TempDir dir;
+  test::TempDir other;
+  other.Write("shared", "linked");
+  dir.Write("sub/file", "");
+  std::filesystem::create_directory_symlink(dir.path(), dir.path() / "sub" / "up");
+  std::filesystem::create_directory_symlink(other.path(), dir.path() / "link");
+  HostPathDevice device("", dir.path(), false, false);
+  REQUIRE(device.Initialize());
+  CHECK(test::ListPaths(*device.ResolvePath("")) ==
+        Paths{"link", "link\\shared", "sub", "sub\\file"});
+  CHECK_FALSE(device.ResolvePath("sub\\up"));
+
+  // Deleting a link deletes nothing behind it.
+  CHECK(device.ResolvePath("link")->Delete());
+  CHECK(test::ReadAll(other.path() / "shared") == "linked");
+}
+
+TEST_CASE("what appears in the folder later is found by name, in any spelling") {
+  test::TempDir dir;
+  dir.Write("sub/known", "");
+  HostPathDevice device("", dir.path(), false, false);
+  REQUIRE(device.Initialize());
+  Entry* root = device.ResolvePath("");
+  dir.Write("Late/Inner", "content");
+  dir.Write("sub/OTHER", "");
+  dir.Write("sub/Exact", "");
+  CHECK(root->children().size() == 1);
+  CHECK(test::ReadFile(device, "late\\inner") == "content");
+  CHECK(device.ResolvePath("sub\\Exact"));
+  CHECK(device.ResolvePath("sub\\other")->name() == "OTHER");
+  CHECK_FALSE(device.ResolvePath("sub\\none"));
+  CHECK(device.ResolvePath("sub\\other")->Delete());
+  CHECK_FALSE(device.ResolvePath("sub\\other"));
+}
+
+TEST_CASE("names that lead out of the folder are none") {
+  test::TempDir dir;
+  dir.Write("secret", "");
+  dir.Write("mounted/file", "");
+  HostPathDevice device("", dir.path() / "mounted", false, false);
+  REQUIRE(device.Initialize());
+  Entry* root = device.ResolvePath("");
+  CHECK_FALSE(device.ResolvePath("..\\secret"));
+  for (const char* name : {"..", ".", "", "../secret", "..\\secret"}) {
+    CHECK_FALSE(root->GetChild(name));
+    CHECK_FALSE(root->CreateEntry(name, kAttributeNormal));
+  }
+}
+
+TEST_CASE("a name that is no UTF-8 opens under the name that was listed") {
+  test::TempDir dir;
+  dir.Write("caf\xE9", "old text");
+  HostPathDevice device("", dir.path(), false, false);
+  REQUIRE(device.Initialize());
+  const std::string listed = device.ResolvePath("")->children().front()->name();
+  CHECK(listed == "caf\u00E9");
+  CHECK(test::ReadFile(device, listed) == "old text");
+}
+
+}  // namespace

@@ -1,7 +1,9 @@
 #include <qel/logging.h>
 #include <qel/system/function_dispatcher.h>
+#include <qel/system/mmio_handler.h>
 #include <qel/system/xmemory.h>
 #include <qel/thread/host_code.h>
+#include <unwind.h>
 
 #include <algorithm>
 
@@ -34,9 +36,11 @@ FunctionDispatcher* FunctionDispatcher::instance_ = nullptr;
 FunctionDispatcher::FunctionDispatcher(memory::Memory* memory, ExportResolver* export_resolver)
     : memory_(memory), export_resolver_(export_resolver) {
   instance_ = this;
+  if (auto* handler = MMIOHandler::global_handler()) handler->set_code_namer(NameRunningFunction);
 }
 
 FunctionDispatcher::~FunctionDispatcher() {
+  if (auto* handler = MMIOHandler::global_handler()) handler->set_code_namer(nullptr);
   if (instance_ == this) instance_ = nullptr;
 }
 
@@ -216,6 +220,22 @@ bool FunctionDispatcher::LiesInImage(u32 guest_address) const {
 void FunctionDispatcher::ForgetFunction(u32 guest_address) {
   functions_.erase(guest_address);
   memory_->SetFunction(guest_address, nullptr);
+}
+
+std::string FunctionDispatcher::NameRunningFunction(u64) {
+  const auto visit_frame = [](_Unwind_Context* frame, void* result) {
+    PPCFunc* const code = reinterpret_cast<PPCFunc*>(_Unwind_GetRegionStart(frame));
+    const auto& functions = instance_->functions_;
+    const auto found =
+        std::ranges::find(functions, code, [](const auto& entry) { return entry.second; });
+    if (found == functions.end()) return _URC_NO_REASON;
+    *static_cast<u32*>(result) = found->first;
+    return _URC_END_OF_STACK;
+  };
+  const std::lock_guard lock(instance_->mutex_);
+  u32 guest_address = 0;
+  _Unwind_Backtrace(visit_frame, &guest_address);
+  return guest_address ? fmt::format("guest function 0x{:08X}", guest_address) : "host code";
 }
 
 void InvalidFunctionTrap(PPCContext& ctx, u8*) {

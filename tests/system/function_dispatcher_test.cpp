@@ -16,7 +16,7 @@ void First(PPCContext&, u8*) {}
 void Second(PPCContext&, u8*) {}
 
 struct Fixture {
-  Fixture() { REQUIRE(memory.Initialize()); }
+  Fixture() { REQUIRE(ready); }
 
   // As generated code reads it for a module with this code base and table.
   PPCFunc* Slot(u32 table, u32 code_base, u32 address) {
@@ -24,6 +24,7 @@ struct Fixture {
   }
 
   qel::memory::Memory memory;
+  const bool ready = memory.Initialize();
   qel::runtime::ExportResolver exports;
   FunctionDispatcher dispatcher{&memory, &exports};
 };

@@ -47,6 +47,7 @@ class FunctionDispatcher final : public IModuleRegistrar {
   // What calls of an address without a function return.
   static constexpr u64 kNotExecuted = 0xDEADBABE;
 
+  // The memory is initialised already.
   FunctionDispatcher(memory::Memory* memory, ExportResolver* export_resolver);
   ~FunctionDispatcher();
   FunctionDispatcher(const FunctionDispatcher&) = delete;
@@ -117,6 +118,9 @@ class FunctionDispatcher final : public IModuleRegistrar {
   void ForgetFunction(u32 guest_address);
 
   PPCFunc* FindForExecute(u32 guest_address);
+
+  // Names the guest function that the calling thread is in, for the report of a bad memory access.
+  static std::string NameRunningFunction(u64 host_pc);
 
   static FunctionDispatcher* instance_;
 

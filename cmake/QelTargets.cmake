@@ -27,7 +27,12 @@ target_compile_options(qel_options INTERFACE
 target_link_options(qel_options INTERFACE -fuse-ld=lld)
 if(QEL_SANITIZE)
   target_compile_options(qel_options INTERFACE -fsanitize=address,undefined -fno-sanitize=vptr,alignment -g)
-  target_link_options(qel_options INTERFACE -fsanitize=address,undefined -shared-libsan)
+  # The sanitizers' library lies in the compiler's own folder.
+  execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=libclang_rt.asan-x86_64.so
+    OUTPUT_VARIABLE sanitizer_library OUTPUT_STRIP_TRAILING_WHITESPACE)
+  cmake_path(GET sanitizer_library PARENT_PATH sanitizer_folder)
+  target_link_options(qel_options INTERFACE
+    -fsanitize=address,undefined -shared-libsan -Wl,-rpath,${sanitizer_folder})
 endif()
 
 # One folder of a library: objects that tests may link alone and that the library takes whole, so that what

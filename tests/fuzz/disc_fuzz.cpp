@@ -1,0 +1,27 @@
+#include <qel/filesystem/devices/disc_image_device.h>
+
+#include "damaged_file.h"
+#include "filesystem/device_reader.h"
+#include "filesystem/disc_fixture.h"
+
+namespace {
+
+using namespace qel::test;
+
+std::string SoundDisc() {
+  TempDir dir;
+  WriteDisc(dir.path() / "disc",
+            LayDisc({{"a", "12345"},
+                     DiscFolder("d", {{"b", "6"}, DiscFolder("e", {{"c", "7"}})}),
+                     {"f", ""}}));
+  return ReadAll(dir.path() / "disc");
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const u8* data, std::size_t size) {
+  static DamagedFile disc(SoundDisc());
+  qel::filesystem::DiscImageDevice device("", disc.Damage({data, size}));
+  if (device.Initialize()) ReadAllFiles(device);
+  return 0;
+}

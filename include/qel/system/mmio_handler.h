@@ -56,6 +56,8 @@ class MMIOHandler {
     u8 value_register;
     bool is_constant;
     u32 constant;
+
+    bool operator==(const DecodedLoadStore&) const = default;
   };
 
   // Null when the process has a handler already. `memory_end` is the last byte of the physical

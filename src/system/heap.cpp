@@ -179,21 +179,25 @@ bool BaseHeap::TakeRange(u32 low_address, u32 high_address, u64 size, u64 alignm
 
 std::optional<u32> BaseHeap::FindFreePages(u32 first, u32 end, u32 count, u32 alignment,
                                            bool top_down) const {
-  const auto is_used = [](const PageEntry& page) { return page.state != 0; };
-  i64 start = top_down ? AlignDown(end - count, alignment) : first;
-  while (start >= first && start + count <= end) {
-    const auto begin = page_table_.begin() + start;
-    const auto used = std::find_if(begin, begin + count, is_used);
-    if (used == begin + count) return u32(start);
-    // Go on behind the page in the way, or end before it.
-    const i64 page = used - page_table_.begin();
-    if (!top_down) {
-      start = AlignDown(page, alignment) + alignment;
-    } else if (page < count) {
-      break;
-    } else {
-      start = AlignDown(page - count, alignment);
+  const auto is_free = [](const PageEntry& page) { return page.state == 0; };
+  const auto table = page_table_.begin();
+  if (!top_down) {
+    u64 start = first;
+    while (start + count <= end) {
+      const auto used = std::find_if_not(table + start, table + start + count, is_free);
+      if (used == table + start + count) return u32(start);
+      start = AlignUp(std::find_if(used, table + end, is_free) - table, alignment);
     }
+    return std::nullopt;
+  }
+  // The same from above: the end moves down to the last free page below what is in the way.
+  while (end >= first + count) {
+    const u32 start = u32(AlignDown(end - count, alignment));
+    if (start < first) break;
+    const auto used = std::find_if_not(table + start, table + start + count, is_free);
+    if (used == table + start + count) return start;
+    end = u32(used - table);
+    while (end > first && !is_free(table[end - 1])) --end;
   }
   return std::nullopt;
 }

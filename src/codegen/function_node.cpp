@@ -102,6 +102,11 @@ const ResolvedBranch* FunctionNode::findResolvedBranch(u32 source) const {
   return nullptr;
 }
 
+const JumpTable* FunctionNode::findJumpTable(u32 bctr_address) const {
+  const auto it = std::ranges::find(jump_tables, bctr_address, &JumpTable::bctr_address);
+  return it == jump_tables.end() ? nullptr : &*it;
+}
+
 void FunctionNode::addJumpTable(JumpTable table) {
   labels.insert(table.targets.begin(), table.targets.end());
   jump_tables.push_back(std::move(table));

@@ -76,18 +76,22 @@ struct FunctionNode {
   bool contains(u32 address) const;
   // The branch at the address to another function, or null.
   const ResolvedBranch* findResolvedBranch(u32 source) const;
+  // The table of the `bctr` at the address, or null.
+  const JumpTable* findJumpTable(u32 bctr_address) const;
 
   void addJumpTable(JumpTable table);
   void setName(std::string new_name) { name = std::move(new_name); }
   // Records the pending branches to `other` as tail calls; returns whether there were any.
   bool tryResolveAgainst(const FunctionNode& other);
 
+  // The name under which generated code defines and calls the function.
+  std::string generatedName(u32 entry_point) const;
   // The text of the generated C++ function; empty for an import.
   std::string emitCpp(const EmitEnvironment& environment) const;
 
   u32 address;
   u32 size;
-  std::string name;  // Of the generated function.
+  std::string name;
   FunctionAuthority authority;
   FunctionState state = FunctionState::kRegistered;
   bool has_exception_handler = false;

@@ -298,26 +298,26 @@ void BuilderContext::emit_function_call(u32 target) {
     emit_line("\tQEL_FATAL(\"Unresolved call from 0x{:08X} to 0x{:08X}\");", address, target);
     return;
   }
-  // The compiler's routines that save and restore preserved registers have nothing to do on locals.
-  if (config.non_volatile_as_local &&
-      (callee->name.starts_with("__rest") || callee->name.starts_with("__save"))) {
-    return;
-  }
-
-  // A callee that works on this function's registers looks for them in the context.
-  const bool lends_registers = callee->share_registers && KeepsPreservedRegisters(*this);
-  for (u32 n = 14; lends_registers && n < 32; ++n) {
-    if (locals.r[n]) emit_line("\tctx.r{} = r{};", n, n);
-  }
   emit_call("\t", *callee);
-  for (u32 n = 14; lends_registers && n < 32; ++n) {
-    if (locals.r[n]) emit_line("\tr{} = ctx.r{};", n, n);
-  }
 }
 
 void BuilderContext::emit_call(std::string_view indent, const FunctionNode& callee) {
-  if (environment.referenced_names) environment.referenced_names->insert(callee.name);
-  emit_line("{}{}(ctx, base);", indent, callee.name);
+  // The compiler's routines that save and restore preserved registers have nothing to do on locals.
+  if (environment.config->non_volatile_as_local &&
+      (callee.name.starts_with("__rest") || callee.name.starts_with("__save"))) {
+    return;
+  }
+  // A callee that works on this function's registers looks for them in the context.
+  const bool lends_registers = callee.share_registers && KeepsPreservedRegisters(*this);
+  for (u32 n = 14; lends_registers && n < 32; ++n) {
+    if (locals.r[n]) emit_line("{}ctx.r{} = r{};", indent, n, n);
+  }
+  const std::string name = callee.generatedName(environment.entry_point);
+  if (environment.referenced_names) environment.referenced_names->insert(name);
+  emit_line("{}{}(ctx, base);", indent, name);
+  for (u32 n = 14; lends_registers && n < 32; ++n) {
+    if (locals.r[n]) emit_line("{}r{} = ctx.r{};", indent, n, n);
+  }
 }
 
 void BuilderContext::emit_conditional_goto(std::string_view condition, u32 target) {

@@ -79,14 +79,6 @@ void Bctrl(BuilderContext& builder, const Emitter&) {
   builder.flush_mode_state = 0;
 }
 
-const JumpTable* FindJumpTable(const BuilderContext& builder) {
-  if (builder.jump_table) return builder.jump_table;
-  for (const JumpTable& table : builder.function.jump_tables) {
-    if (table.bctr_address == builder.address) return &table;
-  }
-  return nullptr;
-}
-
 void EmitCase(BuilderContext& builder, u32 target) {
   if (target == 0) {
     builder.emit_line("\t\t__builtin_trap(); // ERROR - detected jump to null value");
@@ -113,7 +105,8 @@ void EmitCase(BuilderContext& builder, u32 target) {
 // The cases are numbered as in the guest's table, so the register that indexes it selects them and
 // the address in the count register is not needed.
 void Bctr(BuilderContext& builder, const Emitter&) {
-  const JumpTable* table = FindJumpTable(builder);
+  const JumpTable* table =
+      builder.jump_table ? builder.jump_table : builder.function.findJumpTable(builder.address);
   if (!table) {
     builder.emit_text("\tQEL_CALL_INDIRECT_FUNC($ctr.u32);\n\treturn;");
     return;

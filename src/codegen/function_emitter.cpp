@@ -1,0 +1,314 @@
+#include <fmt/format.h>
+#include <qel/logging.h>
+
+#include <algorithm>
+#include <iterator>
+#include <map>
+#include <optional>
+#include <ranges>
+#include <set>
+#include <string>
+#include <string_view>
+#include <variant>
+
+#include "codegen/binary_view.h"
+#include "codegen/builders/context.h"
+#include "codegen/config.h"
+#include "codegen/decoded_instruction.h"
+#include "codegen/emit_environment.h"
+#include "codegen/function_graph.h"
+#include "codegen/function_node.h"
+#include "codegen/function_scanner.h"
+#include "codegen/instruction_dispatch.h"
+#include "codegen/log.h"
+
+namespace qel::codegen {
+namespace {
+
+constexpr u32 kNop = 0x60000000;
+constexpr u32 kBctr = 0x4E800420;
+constexpr u32 kMtctr = 0x7C0903A6;  // From r0.
+constexpr u32 kMtctrMask = 0xFC1FFFFF;
+
+template <typename... Args>
+void Append(std::string& out, fmt::format_string<Args...> format, Args&&... args) {
+  fmt::format_to(std::back_inserter(out), format, std::forward<Args>(args)...);
+}
+
+// The type and name of the parameter that receives a guest register.
+std::string HookParameter(std::string_view name) {
+  if (name == "ctr") return "PPCRegister& ctr";
+  if (name == "fpscr") return "PPCFPSCRRegister& fpscr";
+  switch (name.empty() ? '\0' : name.front()) {
+    case 'c':
+      return fmt::format("PPCCRRegister& {}", name);
+    case 'f':
+    case 'r':
+      return fmt::format("PPCRegister& {}", name);
+    case 'v':
+      return fmt::format("PPCVRegister& {}", name);
+    case 'x':
+      return "PPCXERRegister& xer";
+    default:
+      return "";
+  }
+}
+
+void AppendHookDeclaration(std::string& out, const MidAsmHook& hook) {
+  Append(out, "extern {} {}(", hook.isConditional() ? "bool" : "void", hook.name);
+  std::string_view separator;
+  for (const std::string& name : hook.registers) {
+    Append(out, "{}{}", separator, HookParameter(name));
+    separator = ", ";
+  }
+  out += ");\n\n";
+}
+
+void AppendLocals(std::string& out, const LocalsUsage& locals) {
+  const auto append_each = [&](const auto& used, std::string_view type, std::string_view name) {
+    for (std::size_t i = 0; i < used.size(); ++i) {
+      if (used[i]) Append(out, "\t{} {}{}{{}};\n", type, name, i);
+    }
+  };
+  if (locals.ctr) out += "\tPPCRegister ctr{};\n";
+  if (locals.xer) out += "\tPPCXERRegister xer{};\n";
+  if (locals.reserved) out += "\tPPCRegister reserved{};\n";
+  append_each(locals.cr, "PPCCRRegister", "cr");
+  append_each(locals.r, "PPCRegister", "r");
+  append_each(locals.f, "PPCRegister", "f");
+  append_each(locals.v, "PPCVRegister", "v");
+  if (locals.env) out += "\tPPCContext env{};\n";
+  if (locals.temp) out += "\tPPCRegister temp{};\n";
+  if (locals.vtemp) out += "\tPPCVRegister vTemp{};\n";
+  if (locals.ea) out += "\tuint32_t ea{};\n";
+}
+
+// Moves every line but the labels one tab to the right.
+std::string Indent(std::string_view text) {
+  std::string indented;
+  indented.reserve(text.size() + text.size() / 20);
+  bool line_start = true;
+  for (char c : text) {
+    if (line_start && c == '\t') indented += '\t';
+    indented += c;
+    line_start = c == '\n';
+  }
+  return indented;
+}
+
+template <typename Map>
+const typename Map::mapped_type* Find(const Map& map, u32 key) {
+  const auto it = map.find(key);
+  return it == map.end() ? nullptr : &it->second;
+}
+
+// Writes one function. The labels have to be known before the first instruction is written, and the
+// locals are known only after the last one; so there is a pass for the labels, then the body, and
+// its declarations go before it.
+class FunctionEmitter {
+ public:
+  FunctionEmitter(const FunctionNode& function, const EmitEnvironment& environment)
+      : function_(function), environment_(environment), builder_{body_, environment, function} {
+    body_.reserve(4096);
+  }
+
+  std::string Emit() {
+    const SehInfo* seh = std::get_if<SehInfo>(&function_.exception_info);
+    if (seh && seh->scopes.empty()) seh = nullptr;
+    if (seh) {
+      QEL_LOG_TRACE(log::codegen, "Function 0x{:08X} has {} SEH scopes", function_.address,
+                    seh->scopes.size());
+      if (!environment_.config->generate_exception_handlers) seh = nullptr;
+    }
+
+    std::string text;
+    for (const Block& block : function_.blocks) CollectLabels(block, text);
+    for (const JumpTable& table : function_.jump_tables) AddLabels(table);
+    for (const Block& block : function_.blocks) EmitBlock(block);
+    EmitMissingLabels();
+    if (seh) EmitCatch(*seh);
+
+    Append(text, "DEFINE_QEL_FUNC({}) {{\n\tQEL_FUNC_PROLOGUE();\n",
+           function_.generatedName(environment_.entry_point));
+    AppendLocals(text, builder_.locals);
+    if (seh) {
+      text += "\tSEH_TRY {\n";
+      text += Indent(body_ + "\t}\n\n");
+    } else {
+      text += body_;
+      text += "}\n\n";
+    }
+    return text;
+  }
+
+ private:
+  // Finds the places that the block's instructions and hooks jump to, and declares the hooks.
+  void CollectLabels(const Block& block, std::string& declarations) {
+    for (u32 address = block.start; address != block.end(); address += 4) {
+      const std::optional<u32> word = environment_.binary_view->readWord(address);
+      if (!word) return;
+      const DecodedInstruction insn = DecodeInstruction(address, *word);
+      if (insn.branch_target && JumpsToLabel(insn)) labels_.insert(*insn.branch_target);
+      if (*word == kBctr) DetectJumpTable(address);
+      if (const JumpTable* table = GivenJumpTable(address)) AddLabels(*table);
+      if (const MidAsmHook* hook = Find(environment_.config->midasm_hooks, address)) {
+        AppendHookDeclaration(declarations, *hook);
+        labels_.insert(
+            {hook->jump_address, hook->jump_address_on_true, hook->jump_address_on_false});
+      }
+    }
+  }
+
+  void AddLabels(const JumpTable& table) {
+    labels_.insert(table.targets.begin(), table.targets.end());
+  }
+
+  // A branch that links is a call, unless it leads into the middle of this function.
+  bool JumpsToLabel(const DecodedInstruction& insn) const {
+    return !insn.InBranchIdSet() || environment_.graph->classifyBranchTarget(
+                                        *insn.branch_target, function_.address,
+                                        BranchTarget::kFunction) == BranchTarget::kLabel;
+  }
+
+  // Looks for the table of a `bctr` that neither the configuration nor the analysis knows one for,
+  // as in a function that had no analysis.
+  void DetectJumpTable(u32 address) {
+    if (environment_.config->switch_tables.contains(address) || function_.findJumpTable(address) ||
+        !FollowsMtctr(address)) {
+      return;
+    }
+    std::optional<JumpTable> table =
+        FunctionScanner(*environment_.binary_view).detect_jump_table(address);
+    if (!table) return;
+    QEL_LOG_TRACE(log::codegen, "Late-detected jump table at 0x{:08X} with {} entries", address,
+                  table->targets.size());
+    detected_jump_tables_.emplace(address, std::move(*table));
+  }
+
+  // Whether an `mtctr` stands before the address, with at most two `nop`s between.
+  bool FollowsMtctr(u32 address) const {
+    for (u32 distance = 4; distance <= 12; distance += 4) {
+      const std::optional<u32> word = environment_.binary_view->readWord(address - distance);
+      if (word != kNop) return word && (*word & kMtctrMask) == kMtctr;
+    }
+    return false;
+  }
+
+  // The table that the configuration or the label pass has for the `bctr` at the address.
+  const JumpTable* GivenJumpTable(u32 address) const {
+    const JumpTable* configured = Find(environment_.config->switch_tables, address);
+    return configured ? configured : Find(detected_jump_tables_, address);
+  }
+
+  void EmitBlock(const Block& block) {
+    if (!environment_.binary_view->translate(block.start)) {
+      QEL_LOG_WARN(log::codegen,
+                   "Block 0x{:08X} in function 0x{:08X} has no mapped data - skipping", block.start,
+                   function_.address);
+      return;
+    }
+    for (u32 address = block.start; address != block.end(); address += 4) {
+      const std::optional<u32> word = environment_.binary_view->readWord(address);
+      if (!word) return;
+      if (labels_.contains(address)) EmitLabel(address);
+      EmitInstruction(address, *word);
+    }
+  }
+
+  void EmitLabel(u32 address) {
+    if (!emitted_labels_.insert(address).second) return;
+    Append(body_, "loc_{:X}:\n", address);
+    builder_.flush_mode_state = 0;
+  }
+
+  void EmitInstruction(u32 address, u32 word) {
+    builder_.insn = DisassembleInstruction(address, word);
+    builder_.address = address;
+    builder_.jump_table = GivenJumpTable(address);
+    const Opcode* opcode = builder_.insn.opcode;
+    if (!opcode) {
+      Append(body_, "\t// {}\n", builder_.insn.text);
+      if (word != 0) {
+        QEL_LOG_WARN(log::codegen, "Unable to decode instruction {:X} at {:X}", word, address);
+      }
+      return;
+    }
+    Append(body_, "\t// {} {}\n", opcode->name, builder_.insn.text);
+
+    const MidAsmHook* hook = Find(environment_.config->midasm_hooks, address);
+    if (hook && !hook->after_instruction) builder_.emit_midasm_hook();
+    if (!DispatchInstruction(opcode->id, builder_)) {
+      QEL_LOG_WARN(log::codegen, "Unrecognized instruction at 0x{:X}: {}", address, opcode->name);
+    }
+    if (hook && hook->after_instruction) builder_.emit_midasm_hook();
+  }
+
+  // A jump may lead to an address of the function that no block holds. The program ends there, not
+  // here: the rest of the function may be all that it ever runs.
+  void EmitMissingLabels() {
+    std::set<u32> missing(builder_.goto_targets.begin(), builder_.goto_targets.end());
+    std::erase_if(missing, [&](u32 target) { return emitted_labels_.contains(target); });
+    if (missing.empty()) return;
+    body_ += "\treturn;\n";
+    for (u32 target : missing) {
+      Append(
+          body_,
+          "loc_{0:X}:\n\tQEL_FATAL(\"Jump to 0x{0:08X}, which no block of sub_{1:08X} holds\");\n",
+          target, function_.address);
+    }
+  }
+
+  // What runs when the guest raises an exception: the termination handlers, the inner ones first.
+  void EmitCatch(const SehInfo& seh) {
+    Append(body_,
+           "\t\t}} SEH_CATCH_ALL {{\n"
+           "\t\t\tQELLOG_WARN(\"SEH exception caught in sub_{:08X}\");\n",
+           function_.address);
+    if (seh.frame_size != 0) {
+      Append(body_, "\t\t\tctx.r12.s64 = {}.s64 + {};  // Establisher frame pointer\n",
+             builder_.gpr(31), seh.frame_size);
+    }
+    for (const SehScope& scope : std::views::reverse(seh.scopes)) {
+      if (scope.filter == 0 && scope.target != 0) EmitCatchCall(scope.target);
+    }
+    if (seh.restore_helper != 0) EmitCatchCall(seh.restore_helper);
+    body_ += "\t\t\tSEH_RETHROW;\n\t\t} SEH_END\n";
+  }
+
+  void EmitCatchCall(u32 address) {
+    if (const FunctionNode* callee = environment_.graph->getFunction(address)) {
+      builder_.emit_call("\t\t\t", *callee);
+    }
+  }
+
+  const FunctionNode& function_;
+  const EmitEnvironment& environment_;
+  std::string body_;
+  BuilderContext builder_;
+  std::set<u32> labels_;
+  std::set<u32> emitted_labels_;
+  std::map<u32, JumpTable> detected_jump_tables_;
+};
+
+}  // namespace
+
+std::string FunctionNode::generatedName(u32 entry_point) const {
+  if (address == entry_point) return "xstart";
+  return name.empty() ? fmt::format("sub_{:08X}", address) : name;
+}
+
+std::string FunctionNode::emitCpp(const EmitEnvironment& environment) const {
+  if (authority == FunctionAuthority::import) return "";
+  if (blocks.empty()) {
+    QEL_LOG_WARN(log::codegen, "Function 0x{:08X} has no blocks - generating stub", address);
+    return fmt::format(
+        "// STUB: Function at 0x{:08X} has no discovered code blocks\n"
+        "DEFINE_QEL_FUNC({}) {{\n"
+        "\tQEL_FUNC_PROLOGUE();\n"
+        "}}\n\n",
+        address, generatedName(environment.entry_point));
+  }
+  return FunctionEmitter(*this, environment).Emit();
+}
+
+}  // namespace qel::codegen

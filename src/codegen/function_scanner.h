@@ -1,0 +1,26 @@
+#pragma once
+
+#include <qel/types.h>
+
+#include <optional>
+
+#include "codegen/jump_table.h"
+
+namespace qel::codegen {
+
+class BinaryView;
+
+// Recognises the jump table behind a `bctr` from the instructions before it. It reads the image
+// itself, so it works for code that no analysis has followed. There are four kinds of table: of
+// addresses, and of bytes or halfwords that are added to a base address, plain or shifted.
+class FunctionScanner {
+ public:
+  explicit FunctionScanner(const BinaryView& view) : view_(view) {}
+
+  std::optional<JumpTable> detect_jump_table(u32 bctr_address) const;
+
+ private:
+  const BinaryView& view_;
+};
+
+}  // namespace qel::codegen

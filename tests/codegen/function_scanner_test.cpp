@@ -1,0 +1,165 @@
+#include "codegen/function_scanner.h"
+
+#include <catch2/catch_test_macros.hpp>
+#include <string>
+
+#include "guest_image.h"
+
+namespace qel::codegen {
+namespace {
+
+constexpr u32 kCode = 0x82010000;
+constexpr u32 kTable = 0x82020000;
+constexpr u32 kBctr = 0x4E800420;
+constexpr u32 kBlr = 0x4E800020;
+
+struct Case {
+  std::string name;
+  std::vector<u32> code;  // Up to the `bctr`.
+  std::vector<u32> table;
+  int index_register = -1;  // None: no table is to be found.
+  std::vector<u32> targets = {};
+};
+
+std::optional<JumpTable> Detect(const Case& test) {
+  std::vector<u32> code = test.code;
+  code.push_back(kBctr);
+  const u32 bctr = kCode + 4 * static_cast<u32>(code.size() - 1);
+  code.resize(0x9000 / 4);
+
+  BinaryView view;
+  view.sections.push_back(CodeSection(kCode, code));
+  view.sections.push_back({".rdata", kTable, GuestBytes(test.table), false});
+  return FunctionScanner(view).detect_jump_table(bctr);
+}
+
+TEST_CASE("A jump table is read from the code that computes the jump") {
+  const Case kCases[] = {
+      {"addresses, bounded by a comparison",
+       {
+           0x2B030002,  // cmplwi cr6,r3,2
+           0x3D808202,  // lis r12,-32254
+           0x398C0000,  // addi r12,r12,0
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82010100, 0x82010300},
+       3,
+       {0x82010100, 0x82010200, 0x82010100}},
+      {"operands of the load exchanged, index scaled first",
+       {
+           0x2B030002,  // cmplwi cr6,r3,2
+           0x3D808202,  // lis r12,-32254
+           0x5460103A,  // slwi r0,r3,2
+           0x398C0000,  // addi r12,r12,0
+           0x7C00602E,  // lwzx r0,r0,r12
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82010300},
+       3,
+       {0x82010100, 0x82010200, 0x82010300}},
+      {"shifted bytes on a base whose low half has its top bit set, bounded by a mask",
+       {
+           0x548A07BE,  // clrlwi r10,r4,30
+           0x3D608202,  // lis r11,-32254
+           0x396B0000,  // addi r11,r11,0
+           0x7C0B50AE,  // lbzx r0,r11,r10
+           0x5400103A,  // slwi r0,r0,2
+           0x3D808201,  // lis r12,-32255
+           0x618C8000,  // ori r12,r12,32768
+           0x7D806214,  // add r12,r0,r12
+           0x7D8903A6,  // mtctr r12
+       },
+       {0x00014000, 0},
+       10,
+       {0x82018000, 0x82018004, 0x82018100, 0x82018000}},
+      {"shifted halfwords, one of which leads out of the code",
+       {
+           0x2B0A0002,  // cmplwi cr6,r10,2
+           0x3D608202,  // lis r11,-32254
+           0x396B0000,  // addi r11,r11,0
+           0x5549083C,  // slwi r9,r10,1
+           0x7C0B4A2E,  // lhzx r0,r11,r9
+           0x5400103A,  // slwi r0,r0,2
+           0x3D808201,  // lis r12,-32255
+           0x398C0000,  // addi r12,r12,0
+           0x7D8C0214,  // add r12,r12,r0
+           0x7D8903A6,  // mtctr r12
+       },
+       {0x0040FFFF, 0x00800000},
+       10,
+       {0x82010100, 0, 0x82010200}},
+      {"a table address that an earlier switch built",
+       {
+           0x3D808202,  // lis r12,-32254
+           0x398C0000,  // addi r12,r12,0
+           kBctr,
+           0x2B030001,  // cmplwi cr6,r3,1: too small to be the bounds of a switch
+           0x2B030002,  // cmplwi cr6,r3,2
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82010300},
+       3,
+       {0x82010100, 0x82010200, 0x82010300}},
+      {"a virtual call",
+       {
+           0x81630000,  // lwz r11,0(r3)
+           0x800B0008,  // lwz r0,8(r11)
+           0x7C0903A6,  // mtctr r0
+       },
+       {}},
+      {"another function before the load",
+       {
+           0x3D808202,  // lis r12,-32254
+           0x398C0000,  // addi r12,r12,0
+           kBlr,
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200}},
+      {"one entry only",
+       {
+           0x3D808202,  // lis r12,-32254
+           0x398C0000,  // addi r12,r12,0
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0}},
+  };
+  for (const Case& test : kCases) {
+    INFO(test.name);
+    const std::optional<JumpTable> table = Detect(test);
+    REQUIRE(table.has_value() == (test.index_register >= 0));
+    if (!table) continue;
+    CHECK(table->table_address == kTable);
+    CHECK(table->index_register == test.index_register);
+    CHECK(table->targets == test.targets);
+  }
+}
+
+TEST_CASE("A jump table without bounds ends at the limit") {
+  const Case test{.name = "",
+                  .code =
+                      {
+                          0x3D608202,  // lis r11,-32254
+                          0x396B0000,  // addi r11,r11,0
+                          0x7C0B50AE,  // lbzx r0,r11,r10
+                          0x5400103A,  // slwi r0,r0,2
+                          0x3D808201,  // lis r12,-32255
+                          0x398C0000,  // addi r12,r12,0
+                          0x7D8C0214,  // add r12,r12,r0
+                          0x7D8903A6,  // mtctr r12
+                      },
+                  .table = std::vector<u32>(1000)};
+  const std::optional<JumpTable> table = Detect(test);
+  REQUIRE(table);
+  CHECK(table->targets.size() == 512);
+}
+
+}  // namespace
+}  // namespace qel::codegen

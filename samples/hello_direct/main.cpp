@@ -24,12 +24,6 @@ constexpr u32 kTextAddress = 0x82000400;
 constexpr u32 kPrintText = 0x82010040;
 constexpr u32 kStackSize = 0x10000;
 
-u32 PrintText_entry(qel::MappedPtr<const char> text) {
-  std::fputs(text.host_address(), stdout);
-  return static_cast<u32>(text.value().size());
-}
-QEL_EXPORT(PrintText)
-
 // Stands for the loader, which brings the image into memory.
 bool LoadImage(qel::memory::Memory& memory) {
   using namespace qel::memory;
@@ -44,6 +38,12 @@ bool LoadImage(qel::memory::Memory& memory) {
 }
 
 }  // namespace
+
+u32 PrintText_entry(qel::MappedPtr<const char> text) {
+  std::fputs(text.host_address(), stdout);
+  return static_cast<u32>(text.value().size());
+}
+QEL_EXPORT(PrintText)
 
 int main(int argc, char** argv) {
   qel::memory::Memory memory;

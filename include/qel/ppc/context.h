@@ -7,8 +7,7 @@
 #include <cstdint>
 
 // The registers of one guest hardware thread, under the names that generated code uses. All of them
-// are plain values that may be copied as a whole: the guest's setjmp, traps and saved threads do
-// so.
+// are plain values: the guest's setjmp, traps and saved threads copy them as a whole.
 
 // One 64-bit register; the narrow views are its low part.
 union PPCRegister {
@@ -49,7 +48,7 @@ namespace qel::platform {
 struct FPSCRPlatform {
   static u32 getcsr() {
     u32 value;
-    __asm__ volatile("stmxcsr %0" : "=m"(value) : : "memory");
+    __asm__ volatile("stmxcsr %0" : "=m"(value));
     return value;
   }
 
@@ -97,8 +96,8 @@ struct CRRegister {
     eq = !(lt | gt | so);
   }
 
-  // What a vector comparison reports: `lt` when it held for every element, `eq` when it held for
-  // none.
+  // The result of a vector comparison: `lt` says that it held everywhere, `eq` that it held
+  // nowhere.
   void setFromMask(simde__m128 mask, int all) { SetFromBits(simde_mm_movemask_ps(mask), all); }
   void setFromMask(simde__m128i mask, int all) { SetFromBits(simde_mm_movemask_epi8(mask), all); }
 
@@ -120,8 +119,8 @@ struct FPSCRRegister {
   static constexpr u32 kGuestMask = kRoundingMask | kFlushMask;
 
   u32 csr;
-  u8 controls;  // exception enables and mode as the guest wrote them; they change nothing on the
-                // host
+  // The lowest byte as the guest wrote it: exception enables and a mode that have no effect here.
+  u8 controls;
 
   static u32 getcsr() { return platform::FPSCRPlatform::getcsr(); }
   static void setcsr(const u32& value) { platform::FPSCRPlatform::setcsr(value); }
@@ -133,8 +132,7 @@ struct FPSCRRegister {
     setcsr(csr);
   }
 
-  // Brings back the guest's part of an interrupted thread's control word and leaves the host its
-  // own.
+  // Brings back the guest's part of an earlier control word and leaves the host's part alone.
   void restoreGuestBits(u32 bits) {
     csr = (getcsr() & ~kGuestMask) | (bits & kGuestMask);
     setcsr(csr);
@@ -189,12 +187,13 @@ struct alignas(64) PPCContext {
   u64 lr;
   PPCRegister ctr;
   PPCXERRegister xer;
-  PPCRegister reserved;  // the memory word seen by the last load-and-reserve, in guest byte order
+  // What the last load-and-reserve saw in memory, in guest byte order.
+  PPCRegister reserved;
   u32 msr;
   PPCCRRegister cr0, cr1, cr2, cr3, cr4, cr5, cr6, cr7;
   PPCFPSCRRegister fpscr;
-  u32 last_indirect_target;  // guest address of the last indirect call that missed its module's
-                             // table
+  // Where the last indirect call went that its module's table did not answer.
+  u32 last_indirect_target;
   PPCRegister f0, f1, f2, f3, f4, f5, f6, f7, f8, f9, f10, f11, f12, f13, f14, f15;
   PPCRegister f16, f17, f18, f19, f20, f21, f22, f23, f24, f25, f26, f27, f28, f29, f30, f31;
   PPCVRegister v0, v1, v2, v3, v4, v5, v6, v7, v8, v9, v10, v11, v12, v13, v14, v15;

@@ -28,19 +28,19 @@ class ThreadState {
   static void Bind(ThreadState* state) { current_ = state; }
   static u32 GetThreadID() { return current_ ? current_->thread_id_ : kNoThreadId; }
 
-  PPCContext* context() const { return context_; }
+  PPCContext* context() { return &context_; }
   u32 thread_id() const { return thread_id_; }
   u32 pcr_address() const { return pcr_address_; }
   memory::Memory* memory() const { return memory_; }
 
  private:
-  static thread_local constinit ThreadState* current_;
+  // The access model spares a call for each use; exports ask for their caller's registers often.
+  [[gnu::tls_model("initial-exec")]] static thread_local constinit ThreadState* current_;
 
   memory::Memory* const memory_;
   const u32 pcr_address_;
   const u32 thread_id_;
-  PPCContext own_context_{};
-  PPCContext* const context_ = &own_context_;
+  PPCContext context_{};
 };
 
 // The registers of the guest code that called the running export. There must be a bound state.

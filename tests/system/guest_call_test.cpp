@@ -7,6 +7,9 @@
 #include <qel/thread/thread.h>
 
 #include <catch2/catch_test_macros.hpp>
+#include <catch2/matchers/catch_matchers_string.hpp>
+
+#include "death.h"
 
 namespace {
 
@@ -21,7 +24,7 @@ constexpr u32 kPcr = 0x20000;
 
 struct Fixture {
   Fixture() {
-    REQUIRE(memory.Initialize());
+    REQUIRE(ready);
     REQUIRE(memory.LookupHeap(kPcr)->AllocFixed(
         kPcr, 0x1000, 0x1000,
         qel::memory::kMemoryAllocationReserve | qel::memory::kMemoryAllocationCommit,
@@ -34,6 +37,7 @@ struct Fixture {
   }
 
   qel::memory::Memory memory;
+  const bool ready = memory.Initialize();
   qel::runtime::ExportResolver exports;
   FunctionDispatcher dispatcher{&memory, &exports};
   ThreadState state{7, kStack, kPcr, &memory};
@@ -119,6 +123,19 @@ TEST_CASE_METHOD(Fixture, "an interrupt takes five arguments and hides the threa
   const u64 args[] = {1, 2, 3, 4, 5, 6};
   CHECK(dispatcher.ExecuteInterrupt(&state, kCode, args, std::size(args)) == 500);
   CHECK(*thread_data == 0x20100);
+}
+
+u32 Read_entry(qel::MappedPtr<volatile u32> word) { return *word; }
+QEL_EXPORT(Read)
+
+TEST_CASE_METHOD(Fixture,
+                 "a wild guest pointer ends the program and names the function that used it") {
+  dispatcher.SetFunction(kCode, __imp__Read);
+  const u64 wild = 0x30000000;
+  const auto death = qel::test::RunToDeath([&] { dispatcher.Execute(&state, kCode, &wild, 1); });
+  CHECK(death.signal == SIGABRT);
+  CHECK_THAT(death.errors,
+             Catch::Matchers::ContainsSubstring("0x30000000 by guest function 0x82000000"));
 }
 
 TEST_CASE("a state without a guest thread is named after the host's") {

@@ -91,6 +91,15 @@ TEST_CASE("a folder lists its entries by name, whatever their case") {
   CHECK_FALSE(GetInfo(dir.path() / "missing", &info));
 }
 
+TEST_CASE("the folder of a path is created unless a file is in the way") {
+  TempDir dir;
+  CHECK(CreateParentFolder(dir.path() / "a" / "b" / "file"));
+  CHECK(CreateParentFolder(dir.path() / "a" / "b" / "file"));
+  CHECK(std::filesystem::is_directory(dir.path() / "a" / "b"));
+  CHECK(CreateParentFolder("file"));
+  CHECK_FALSE(CreateParentFolder(dir.Write("file", "") / "below" / "file"));
+}
+
 TEST_CASE("cutting a stream moves a position that is no longer inside") {
   TempDir dir;
   const auto path = dir.Write("file", std::string(100, 'x'));

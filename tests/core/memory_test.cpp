@@ -10,6 +10,8 @@
 #include <thread>
 #include <vector>
 
+#include "death.h"
+
 namespace {
 
 using qel::bit::BitMap;
@@ -31,6 +33,14 @@ TEST_CASE("an arena moves on to further chunks and reuses them") {
   CHECK(arena.Alloc(1, 1) == first);
   CHECK(arena.Alloc(3, 4) == first + 4);
   CHECK(arena.Alloc(5000, 1) == second);
+}
+
+TEST_CASE("an arena ends the program rather than hand out what it does not have") {
+  for (auto [size, align] : {std::pair{10, 3}, {10, 32}, {8192, 1}}) {
+    const auto death = qel::test::RunToDeath([&] { Arena(8192).Alloc(size, align); });
+    CHECK(death.signal == SIGABRT);
+    CHECK(death.errors.starts_with("Assertion failed: "));
+  }
 }
 
 TEST_CASE("a bitmap hands out the lowest free number") {

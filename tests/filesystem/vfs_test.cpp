@@ -7,6 +7,7 @@
 #include <catch2/generators/catch_generators.hpp>
 #include <thread>
 
+#include "captured_log.h"
 #include "temp_dir.h"
 
 namespace {
@@ -96,6 +97,15 @@ TEST_CASE("links that lead in a circle lead nowhere") {
   fixture.vfs.RegisterSymbolicLink("a:", "b:\\x");
   fixture.vfs.RegisterSymbolicLink("b:", "a:");
   CHECK_FALSE(fixture.vfs.ResolvePath("a:\\file"));
+}
+
+TEST_CASE("a path on no device is an error in the log, but for the one that games always ask for") {
+  VirtualFileSystem vfs;
+  const test::CapturedLog log;
+  CHECK_FALSE(vfs.ResolvePath("ShaderDumppl:\\CompareBackEnds"));
+  CHECK(log.Messages().size() == 1);
+  CHECK_FALSE(vfs.ResolvePath("unknown:\\file"));
+  CHECK(log.Messages().size() == 3);
 }
 
 TEST_CASE("a mount path that ends with a separator has a root as well") {

@@ -229,6 +229,8 @@ bool HostPathEntry::Truncate() {
 }
 
 X_STATUS HostPathEntry::Open(u32 desired_access, File** out_file) {
+  // Until the file counts as open its entry must not be deleted.
+  const auto lock = thread::global_critical_region::Acquire();
   if (is_read_only() && (desired_access & kAccessAnyWrite)) {
     QEL_LOG_ERROR(log::fs, "Attempting to open file for write access on read-only device: {}",
                   absolute_path());
@@ -242,6 +244,7 @@ X_STATUS HostPathEntry::Open(u32 desired_access, File** out_file) {
 
 std::unique_ptr<memory::MappedMemory> HostPathEntry::OpenMapped(memory::MappedMemory::Mode mode,
                                                                 u64 offset, u64 length) {
+  if (mode != memory::MappedMemory::Mode::kRead && is_read_only()) return nullptr;
   return memory::MappedMemory::Open(host_path(), mode, offset, length);
 }
 

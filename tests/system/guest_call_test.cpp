@@ -4,6 +4,7 @@
 #include <qel/system/function_dispatcher.h>
 #include <qel/system/thread_state.h>
 #include <qel/system/xmemory.h>
+#include <qel/thread/host_code.h>
 #include <qel/thread/thread.h>
 
 #include <catch2/catch_test_macros.hpp>
@@ -14,7 +15,6 @@
 namespace {
 
 using qel::endian_store;
-using qel::ppc::ArgTranslator;
 using qel::runtime::FunctionDispatcher;
 using qel::runtime::ThreadState;
 
@@ -136,6 +136,19 @@ TEST_CASE_METHOD(Fixture,
   CHECK(death.signal == SIGABRT);
   CHECK_THAT(death.errors,
              Catch::Matchers::ContainsSubstring("0x30000000 by guest function 0x82000000"));
+}
+
+u32 Depth_entry() { return qel::thread::HostCodeDepth(); }
+QEL_EXPORT(Depth)
+
+TEST_CASE_METHOD(Fixture, "a thread may be stopped in guest code, but not while it holds a lock") {
+  dispatcher.SetFunction(kCode,
+                         [](PPCContext& ctx, u8*) { ctx.r3.u64 = qel::thread::HostCodeDepth(); });
+  dispatcher.SetFunction(kCode + 4, __imp__Depth);
+  CHECK(dispatcher.Execute(&state, kCode, nullptr, 0) == 0);
+  CHECK(dispatcher.Execute(&state, kCode + 4, nullptr, 0) == 1);
+  CHECK(dispatcher.ExecuteInterrupt(&state, kCode, nullptr, 0) == 1);
+  CHECK(qel::thread::HostCodeDepth() == 1);
 }
 
 TEST_CASE("a state without a guest thread is named after the host's") {

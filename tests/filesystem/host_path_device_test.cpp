@@ -31,6 +31,20 @@ TEST_CASE("a host folder shows its whole tree with the sizes the guest expects")
   CHECK(dump.to_string() == "\n  A\n  b\n    inner\n  empty\n");
 }
 
+TEST_CASE("attributes and times are kept for the guest, and a folder stays one") {
+  test::TempDir dir;
+  dir.Write("folder/file", "");
+  HostPathDevice device("", dir.path(), false, false);
+  REQUIRE(device.Initialize());
+  Entry* file = device.ResolvePath("folder\\file");
+  CHECK(file->SetAttributes(kAttributeReadOnly));
+  CHECK(file->SetWriteTimestamp(77));
+  CHECK(file->attributes() == kAttributeReadOnly);
+  CHECK(file->write_timestamp() == 77);
+  CHECK(file->parent()->SetAttributes(kAttributeNormal));
+  CHECK(file->parent()->is_directory());
+}
+
 TEST_CASE("a missing folder is created for writing only") {
   test::TempDir dir;
   const auto path = dir.path() / "new" / "folder";

@@ -189,7 +189,8 @@ void HostPathEntry::DiscoverChild(std::string_view name) {
 
 bool HostPathEntry::SetAttributes(u64 attributes) {
   if (is_read_only()) return false;
-  attributes_ = static_cast<u32>(attributes);
+  // Whether it is a folder is not for the guest to say.
+  attributes_ = (attributes & ~u64{kAttributeDirectory}) | (attributes_ & kAttributeDirectory);
   return true;
 }
 

@@ -28,19 +28,22 @@ constexpr std::size_t kMaxArguments =
 // Easily recognised in a guest stack trace as the end of the guest's part.
 constexpr u32 kHostReturnAddress = 0xBCBCBCBC;
 
-// Makes a thread state the calling thread's for one guest call, and gives the call its frame.
-// Leaves everything as it was also when the guest code is left by an exception.
+// Makes a thread state the calling thread's for one guest call and gives the call its frame. Also
+// an exception that leaves the guest code finds everything as it was.
 class GuestFrame {
  public:
   explicit GuestFrame(ThreadState* state)
-      : ctx_(*state->context()), outer_state_(ThreadState::Get()), return_address_(ctx_.lr) {
+      : ctx_(*state->context()),
+        outer_state_(ThreadState::Get()),
+        stack_pointer_(ctx_.r1.u64),
+        return_address_(ctx_.lr) {
     ThreadState::Bind(state);
     ctx_.r1.u64 -= kFrameSize;
     ctx_.lr = kHostReturnAddress;
   }
   ~GuestFrame() {
     ctx_.lr = return_address_;
-    ctx_.r1.u64 += kFrameSize;
+    ctx_.r1.u64 = stack_pointer_;
     ThreadState::Bind(outer_state_);
   }
   GuestFrame(const GuestFrame&) = delete;
@@ -49,6 +52,7 @@ class GuestFrame {
  private:
   PPCContext& ctx_;
   ThreadState* const outer_state_;
+  const u64 stack_pointer_;
   const u64 return_address_;
 };
 

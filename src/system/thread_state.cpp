@@ -5,8 +5,7 @@
 namespace qel::runtime {
 namespace {
 
-// Guest threads run in kernel mode's view of the machine state, with interrupts enabled by the
-// guest itself.
+// Vector and floating-point units available, interrupts enabled.
 constexpr u32 kInitialMachineState = 0x0200A000;
 
 u32 HostThreadId() { return thread::current_thread_system_id() | 0x80000000; }

@@ -269,16 +269,18 @@ class FunctionEmitter {
              builder_.gpr(31), seh.frame_size);
     }
     for (const SehScope& scope : std::views::reverse(seh.scopes)) {
-      if (scope.filter == 0 && scope.target != 0) EmitCatchCall(scope.target);
+      if (scope.filter != 0 || scope.target == 0) continue;
+      if (const FunctionNode* handler = environment_.graph->getFunction(scope.target)) {
+        builder_.emit_call("\t\t\t", *handler);
+      } else {
+        Append(body_, "\t\t\tQEL_FATAL(\"Unresolved exception handler 0x{:08X}\");\n",
+               scope.target);
+      }
     }
-    if (seh.restore_helper != 0) EmitCatchCall(seh.restore_helper);
+    if (const FunctionNode* restore = environment_.graph->getFunction(seh.restore_helper)) {
+      builder_.emit_call("\t\t\t", *restore);
+    }
     body_ += "\t\t\tSEH_RETHROW;\n\t\t} SEH_END\n";
-  }
-
-  void EmitCatchCall(u32 address) {
-    if (const FunctionNode* callee = environment_.graph->getFunction(address)) {
-      builder_.emit_call("\t\t\t", *callee);
-    }
   }
 
   const FunctionNode& function_;

@@ -1,0 +1,238 @@
+#include <catch2/catch_test_macros.hpp>
+#include <string>
+#include <unordered_set>
+
+#include "codegen/config.h"
+#include "codegen/emit_environment.h"
+#include "codegen/function_graph.h"
+#include "guest_image.h"
+
+namespace qel::codegen {
+namespace {
+
+using enum FunctionAuthority;
+
+constexpr u32 kStart = 0x82010000;
+
+// One function at kStart, in a module that also has a function at kStart + 0x100 and an import at
+// kStart + 0x200.
+struct Module {
+  explicit Module(const std::vector<u32>& words, FunctionAuthority authority = discovered)
+      : function(graph.addFunction(kStart, 4 * static_cast<u32>(words.size()), authority)) {
+    view.sections.push_back(CodeSection(kStart, words));
+    function->discover({{kStart, function->size}}, {}, {});
+    graph.addFunction(kStart + 0x100, 0x10, discovered);
+    graph.addImportFunction(kStart + 0x200, "__imp__XamShowMessage");
+  }
+
+  std::string Emit() {
+    return function->emitCpp({.binary_view = &view,
+                              .config = &config,
+                              .graph = &graph,
+                              .entry_point = entry_point,
+                              .referenced_names = &names});
+  }
+
+  BinaryView view;
+  RecompilerConfig config;
+  FunctionGraph graph;
+  FunctionNode* function;
+  u32 entry_point = 0;
+  std::unordered_set<std::string> names;
+};
+
+TEST_CASE("A function is written with its labels, its jump table and its calls") {
+  Module module({
+      0x48000101,  // bl +0x100
+      0x2B030001,  // cmplwi cr6,r3,1
+      0x41990014,  // bgt cr6,+0x14
+      0x4E800420,  // bctr
+      0x7DCE1A14,  // add r14,r14,r3
+      0x4082FFF0,  // bne -0x10
+      0x480001E8,  // b +0x1e8
+      0x4BFFFFF5,  // bl -0xc
+  });
+  module.config.non_volatile_as_local = true;
+  module.function->addJumpTable({.bctr_address = kStart + 12,
+                                 .index_register = 3,
+                                 .targets = {kStart + 0x10, 0, kStart + 0x100}});
+  module.graph.addResolvedJump(kStart, kStart, kStart + 0x100);
+  module.graph.addResolvedJump(kStart, kStart + 0x18, kStart + 0x200);
+  CHECK(module.Emit() == R"(DEFINE_QEL_FUNC(sub_82010000) {
+	QEL_FUNC_PROLOGUE();
+	PPCRegister r14{};
+	// bl 0x82010100
+	ctx.lr = 0x82010004;
+	sub_82010100(ctx, base);
+loc_82010004:
+	// cmplwi cr6,r3,1
+	ctx.cr6.compare<uint32_t>(ctx.r3.u32, 1, ctx.xer);
+	// bgt cr6,0x8201001c
+	if (ctx.cr6.gt) goto loc_8201001C;
+	// bctr )"
+                         R"(
+	switch (ctx.r3.u32) {
+	case 0:
+		goto loc_82010010;
+	case 1:
+		__builtin_trap(); // ERROR - detected jump to null value
+	case 2:
+		sub_82010100(ctx, base);
+		return;
+	default:
+		__builtin_trap(); // Switch case out of range
+	}
+loc_82010010:
+	// add r14,r14,r3
+	r14.u64 = r14.u64 + ctx.r3.u64;
+	// bne 0x82010004
+	if (!ctx.cr0.eq) goto loc_82010004;
+	// b 0x82010200
+	__imp__XamShowMessage(ctx, base);
+	return;
+loc_8201001C:
+	// bl 0x82010010
+	ctx.lr = 0x82010020;
+	goto loc_82010010;
+}
+
+)");
+  CHECK(module.names == std::unordered_set<std::string>{"sub_82010100", "__imp__XamShowMessage"});
+}
+
+TEST_CASE("Functions without code are written short") {
+  Module module({0x4E800020});
+  module.entry_point = kStart;
+  module.function->setName("main");
+  CHECK(module.Emit().starts_with("DEFINE_QEL_FUNC(xstart) {\n"));
+  CHECK(module.graph.getFunction(kStart + 0x200)->emitCpp({}) == "");
+  CHECK(module.graph.getFunction(kStart + 0x100)->emitCpp({}) ==
+        "// STUB: Function at 0x82010100 has no discovered code blocks\n"
+        "DEFINE_QEL_FUNC(sub_82010100) {\n"
+        "\tQEL_FUNC_PROLOGUE();\n"
+        "}\n\n");
+}
+
+TEST_CASE("Hooks are declared, called and given their labels") {
+  Module module({
+      0x60000000,  // nop
+      0x00000000,
+      0x4E800020,  // blr
+  });
+  module.config.cr_as_local = true;
+  module.config.midasm_hooks[kStart] = {
+      .name = "Decide", .registers = {"r3", "cr6", "ctr"}, .jump_address_on_true = kStart + 8};
+  module.config.midasm_hooks[kStart + 8] = {.name = "Leave", .after_instruction = true};
+  CHECK(module.Emit() ==
+        R"(extern bool Decide(PPCRegister& r3, PPCCRRegister& cr6, PPCRegister& ctr);
+
+extern void Leave();
+
+DEFINE_QEL_FUNC(sub_82010000) {
+	QEL_FUNC_PROLOGUE();
+	PPCCRRegister cr6{};
+	// nop )"
+        R"(
+	if (Decide(ctx.r3, cr6, ctx.ctr)) {
+		goto loc_82010008;
+	}
+	else {
+	}
+	// .long 0x0
+loc_82010008:
+	// blr )"
+        R"(
+	return;
+	Leave();
+}
+
+)");
+}
+
+// The generated file must compile whatever the guest code looks like.
+TEST_CASE("A jump to a place without code ends the program when it runs") {
+  Module module({0x48000010, 0x4E800020, 0x4E800020, 0x4E800020, 0x4E800020}, pdata);
+  module.function->blocks = {{kStart, 4}};
+  const std::string text = module.Emit();
+  CHECK(
+      text.ends_with("\tgoto loc_82010010;\n"
+                     "\treturn;\n"
+                     "loc_82010010:\n"
+                     "\tQEL_FATAL(\"Jump to 0x82010010, which no block of sub_82010000 holds\");\n"
+                     "}\n\n"));
+}
+
+TEST_CASE("A table that the analysis missed is found when the function is written") {
+  Module module({
+      0x4E800020,  // blr: the second case
+      0x2B030002,  // cmplwi cr6,r3,2
+      0x3D808201,  // lis r12,-32255
+      0x398C002C,  // addi r12,r12,44
+      0x5460103A,  // slwi r0,r3,2
+      0x7C0C002E,  // lwzx r0,r12,r0
+      0x7C0903A6,  // mtctr r0
+      0x60000000,
+      0x60000000,  // nop, nop
+      0x4E800420,  // bctr
+      0x4E800020,  // blr: the first and the third case
+      kStart + 0x28,
+      kStart,
+      kStart + 0x28,
+  });
+  module.function->blocks = {{kStart, 0x2C}};
+  const std::string text = module.Emit();
+  CHECK(text.find("loc_82010000:\n\t// blr") != std::string::npos);
+  CHECK(text.find("\tswitch (ctx.r3.u32) {\n"
+                  "\tcase 0:\n\t\tgoto loc_82010028;\n"
+                  "\tcase 1:\n\t\tgoto loc_82010000;\n"
+                  "\tcase 2:\n\t\tgoto loc_82010028;\n"
+                  "\tdefault:") != std::string::npos);
+}
+
+TEST_CASE("An exception runs the termination handlers") {
+  Module module({0x7FC3F378});  // mr r3,r30
+  module.graph.addFunction(kStart + 0x80, 8, pdata)->setName("Cleanup");
+  module.graph.addFunction(kStart + 0x90, 8, helper)->setName("__restgprlr_30");
+  module.function->exception_info =
+      SehInfo{.scopes = {{kStart, kStart + 4, kStart + 0x100, 0},
+                         {kStart, kStart + 4, kStart + 0x80, 0},
+                         {kStart, kStart + 4, kStart + 4, kStart + 0x100}},
+              .frame_size = 112,
+              .restore_helper = kStart + 0x90};
+  module.graph.getFunction(kStart + 0x80)->share_registers = true;
+  CHECK(module.Emit().find("SEH") == std::string::npos);
+
+  module.config.generate_exception_handlers = true;
+  CHECK(module.Emit() == R"(DEFINE_QEL_FUNC(sub_82010000) {
+	QEL_FUNC_PROLOGUE();
+	SEH_TRY {
+		// mr r3,r30
+		ctx.r3.u64 = ctx.r30.u64;
+			} SEH_CATCH_ALL {
+				QELLOG_WARN("SEH exception caught in sub_82010000");
+				ctx.r12.s64 = ctx.r31.s64 + 112;  // Establisher frame pointer
+				Cleanup(ctx, base);
+				sub_82010100(ctx, base);
+				__restgprlr_30(ctx, base);
+				SEH_RETHROW;
+			} SEH_END
+		}
+
+)");
+
+  // Registers in locals are lent to the handler that shares them, and need no restoring.
+  module.config.non_volatile_as_local = true;
+  CHECK(module.Emit().find(R"(
+				ctx.r12.s64 = r31.s64 + 112;  // Establisher frame pointer
+				ctx.r30 = r30;
+				ctx.r31 = r31;
+				Cleanup(ctx, base);
+				r30 = ctx.r30;
+				r31 = ctx.r31;
+				sub_82010100(ctx, base);
+				SEH_RETHROW;
+)") != std::string::npos);
+}
+
+}  // namespace
+}  // namespace qel::codegen

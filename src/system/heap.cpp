@@ -49,10 +49,6 @@ u32 FromPageAccess(PageAccess access) {
   return 0;
 }
 
-u32 get_page_count(u64 value, u32 page_size, u32 page_size_shift) {
-  return std::max(1u, u32((value + page_size - 1) >> page_size_shift));
-}
-
 BaseHeap::BaseHeap() = default;
 BaseHeap::~BaseHeap() = default;
 
@@ -135,8 +131,8 @@ bool BaseHeap::AllocFixed(u32 base_address, u32 size, u32 alignment, u32 allocat
   return true;
 }
 
-u64 BaseHeap::RoundToPages(u64 size) const {
-  return u64{get_page_count(size, page_size_, page_size_shift_)} << page_size_shift_;
+u32 BaseHeap::CountPages(u64 size) const {
+  return std::max(1u, u32((size + page_size_ - 1) >> page_size_shift_));
 }
 
 bool BaseHeap::TakeRange(u32 low_address, u32 high_address, u64 size, u64 alignment,
@@ -148,8 +144,8 @@ bool BaseHeap::TakeRange(u32 low_address, u32 high_address, u64 size, u64 alignm
     QEL_LOG_ERROR(log::sys, "BaseHeap::Alloc invalid requested range");
     return false;
   }
-  const u32 page_count = get_page_count(size, page_size_, page_size_shift_);
-  const u32 alignment_pages = get_page_count(alignment, page_size_, page_size_shift_);
+  const u32 page_count = CountPages(size);
+  const u32 alignment_pages = CountPages(alignment);
   const u32 first =
       u32(AlignUp(AlignUp(low - heap_base_, page_size_) >> page_size_shift_, alignment_pages));
   const u32 end = u32((u64{high} + 1 - heap_base_) >> page_size_shift_);

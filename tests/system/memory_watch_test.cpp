@@ -2,8 +2,10 @@
 #include <qel/system/xmemory.h>
 #include <qel/thread/mutex.h>
 
+#include <atomic>
 #include <catch2/catch_test_macros.hpp>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -162,6 +164,40 @@ TEST_CASE_METHOD(Fixture, "the windows never hand out the same physical page") {
   HeapAllocationInfo info;
   REQUIRE(other.QueryRegionInfo(highest, &info));
   CHECK(info.allocation_size == 0x10000);
+}
+
+TEST_CASE_METHOD(Fixture, "a page is watched in every window that shows it") {
+  const u32 address = Alloc(0x10000);
+  const u32 physical = memory.GetPhysicalAddress(address);
+  const u32 other = 0xA0000000 + physical;
+  REQUIRE(other % 0x10000 == 0);
+  REQUIRE(memory.LookupHeap(other)->AllocFixed(other, 0x10000, 0, kReserveCommit, kReadWrite));
+  Watch(address, 0x1000);
+  Byte(other) = 1;
+  Byte(address + 1) = 2;
+  CHECK(writes == std::vector<Write>(2, {physical, 0x1000, false}));
+  CHECK(Byte(address) == 1);
+}
+
+TEST_CASE_METHOD(Fixture, "threads that write to one watched page all get through") {
+  const u32 address = Alloc(0x1000);
+  std::atomic<bool> done = false;
+  u32 counts[4] = {};
+  std::vector<std::jthread> threads;
+  for (u32 i = 0; i < 4; ++i) {
+    threads.emplace_back([&, i] {
+      volatile u32* const word = memory.TranslateVirtual<volatile u32*>(address + 4 * i);
+      for (; !done; ++counts[i]) *word = *word + 1;
+    });
+  }
+  const auto count_writes = [this] {
+    const auto global_lock = global_critical_region::Acquire();
+    return writes.size();
+  };
+  while (count_writes() < 1000) Watch(address, 0x1000);
+  done = true;
+  threads.clear();
+  for (u32 i = 0; i < 4; ++i) CHECK(*memory.TranslateVirtual<u32*>(address + 4 * i) == counts[i]);
 }
 
 TEST_CASE_METHOD(Fixture, "a protection left over from another window is mended") {

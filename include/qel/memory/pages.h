@@ -26,7 +26,6 @@ enum class DeallocationType : u32 { kRelease = 1, kDecommit = 2 };
 
 std::size_t page_size();
 std::size_t allocation_granularity();
-bool IsWritableExecutableMemorySupported();
 
 // Reserves fresh pages at `base` (null: anywhere), or commits pages of a reservation or a view;
 // committing a committed page again only changes its protection. Gives the region, or null.

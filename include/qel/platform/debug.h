@@ -12,9 +12,5 @@ bool IsDebuggerAttached();
 // Stops in the debugger; without one the process ends.
 void Break();
 
-namespace detail {
-void DebugPrint(const char* text);
-}  // namespace detail
-
 }  // namespace debug
 }  // namespace qel

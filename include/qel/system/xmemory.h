@@ -54,9 +54,6 @@ enum class HeapType : u8 { kVirtual, kImage, kPhysical };
 PageAccess ToPageAccess(u32 protect);
 u32 FromPageAccess(PageAccess access);
 
-// How many pages hold that many bytes; at least one.
-u32 get_page_count(u64 value, u32 page_size, u32 page_size_shift);
-
 // What the guest asks about the memory at an address, in the order of its own record.
 struct HeapAllocationInfo {
   u32 base_address;
@@ -164,7 +161,9 @@ class BaseHeap {
   bool TakeRange(u32 low_address, u32 high_address, u64 size, u64 alignment, u32 allocation_type,
                  u32 protect, bool top_down, u32* out_address);
   bool TakeFixed(u32 base_address, u64 size, u64 alignment, u32 allocation_type, u32 protect);
-  u64 RoundToPages(u64 size) const;
+  // The pages that hold that many bytes, at least one: their count, and their size.
+  u32 CountPages(u64 size) const;
+  u64 RoundToPages(u64 size) const { return u64{CountPages(size)} << page_size_shift_; }
   void Scribble(u32 address, u32 size, u32 allocation_type, u32 protect);
 
   Memory* memory_ = nullptr;

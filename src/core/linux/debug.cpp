@@ -29,9 +29,5 @@ bool IsDebuggerAttached() {
 
 void Break() { __builtin_debugtrap(); }
 
-namespace detail {
-void DebugPrint(const char* text) { std::fputs(text, stderr); }
-}  // namespace detail
-
 }  // namespace debug
 }  // namespace qel

@@ -181,8 +181,6 @@ std::size_t page_size() {
 
 std::size_t allocation_granularity() { return page_size(); }
 
-bool IsWritableExecutableMemorySupported() { return true; }
-
 void* AllocFixed(void* base, std::size_t length, AllocationType type, PageAccess access) {
   std::lock_guard lock(registry().mutex);
   if (length == 0) return nullptr;

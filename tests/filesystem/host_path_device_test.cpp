@@ -1,4 +1,5 @@
 #include <qel/filesystem/devices/host_path_device.h>
+#include <qel/filesystem/vfs.h>
 #include <qel/string/string_buffer.h>
 
 #include <catch2/catch_test_macros.hpp>
@@ -104,14 +105,17 @@ TEST_CASE("names that lead out of the folder are none") {
   }
 }
 
-TEST_CASE("a name that is no UTF-8 opens under the name that was listed") {
+TEST_CASE("a name that is no UTF-8 opens by its bytes and by the name that was listed") {
   test::TempDir dir;
   dir.Write("caf\xE9", "old text");
-  HostPathDevice device("", dir.path(), false, false);
-  REQUIRE(device.Initialize());
-  const std::string listed = device.ResolvePath("")->children().front()->name();
+  auto device = std::make_unique<HostPathDevice>("game:", dir.path(), false, false);
+  REQUIRE(device->Initialize());
+  const std::string listed = device->ResolvePath("")->children().front()->name();
   CHECK(listed == "caf\u00E9");
-  CHECK(test::ReadFile(device, listed) == "old text");
+  CHECK(test::ReadFile(*device, listed) == "old text");
+  VirtualFileSystem vfs;
+  vfs.RegisterDevice(std::move(device));
+  CHECK(vfs.ResolvePath("game:\\CAF\xE9"));
 }
 
 }  // namespace

@@ -58,7 +58,7 @@ class HostPathEntry final : public Entry {
 
   bool Set(u64* field, u64 value);
   void StoreSize(u64 size);
-  HostPathEntry* AddFound(const FileInfo& info);
+  void AddFound(const FileInfo& info);
   bool IsOwnAncestor(const std::filesystem::path& path) const;
   // Changes whenever an entry of the host folder comes or goes.
   u64 FolderTime() const;
@@ -152,13 +152,11 @@ void HostPathEntry::List() {
   }
 }
 
-HostPathEntry* HostPathEntry::AddFound(const FileInfo& info) {
+void HostPathEntry::AddFound(const FileInfo& info) {
   const bool is_folder = info.type == FileInfo::Type::kDirectory;
-  if (is_folder && IsOwnAncestor(HostPathOf(info.name))) return nullptr;
-  auto* child = static_cast<HostPathEntry*>(
-      AddChild(std::make_unique<HostPathEntry>(host_device(), this, info)));
-  if (is_folder) child->List();
-  return child;
+  if (is_folder && IsOwnAncestor(HostPathOf(info.name))) return;
+  Entry* child = AddChild(std::make_unique<HostPathEntry>(host_device(), this, info));
+  if (is_folder) static_cast<HostPathEntry*>(child)->List();
 }
 
 // Links may lead back up, and a tree that followed them would have no end.

@@ -75,7 +75,7 @@ bool Memory::TriggerPhysicalMemoryCallbacks(std::unique_lock<std::recursive_mute
                                             is_write, unwatch_exact_range, unprotect);
 }
 
-Memory::InvalidatedRange Memory::CallInvalidationCallbacks(PhysicalRange written, bool exact) {
+Memory::UnneededRange Memory::CallInvalidationCallbacks(PhysicalRange written, bool exact) {
   u32 first = 0;
   u32 last = 0xFFFFFFFF;
   for (const auto& entry : invalidation_callbacks_) {

@@ -34,7 +34,7 @@ class TimerQueueWaitItem {
  private:
   friend class TimerQueue;
 
-  enum class State : u8 { kIdle, kInCallback, kInCallbackSelfDisarmed, kDisarmed };
+  enum class State : u8 { kIdle, kInCallback, kInLastCallback, kDisarmed };
 
   const Callback callback_;
   void* const userdata_;

@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <string>
 #include <thread>
 
 #include "core/thread/dispatcher.h"
@@ -36,6 +37,11 @@ u32 current_thread_system_id() {
 u32 current_thread_id() { return current_id == kNoId ? current_thread_system_id() : current_id; }
 
 void set_current_thread_id(u32 id) { current_id = id; }
+
+void set_current_thread_name(std::string_view name) {
+  // Cut after 15 bytes by the system.
+  prctl(PR_SET_NAME, std::string(name).c_str(), 0, 0, 0);
+}
 
 void EnableAffinityConfiguration() {
   cpu_set_t all;

@@ -100,12 +100,15 @@ class TimerQueue {
     State state = State::kIdle;
     if (!item.state_.compare_exchange_strong(state, State::kInCallback)) return false;
     item.callback_(item.userdata_);
-    const bool repeats = item.interval_.count() != 0 && item.state_ == State::kInCallback;
-    // From the time it was due, not from now, so that the rhythm stays.
-    if (repeats) item.due_ += item.interval_;
-    item.state_ = repeats ? State::kIdle : State::kDisarmed;
+    if (item.interval_.count() != 0) {
+      // From the time it was due, not from now, so that the rhythm stays.
+      item.due_ += item.interval_;
+      state = State::kInCallback;
+      if (item.state_.compare_exchange_strong(state, State::kIdle)) return true;
+    }
+    item.state_ = State::kDisarmed;
     item.state_.notify_all();
-    return repeats;
+    return false;
   }
 
   std::array<Slot, kCapacity> slots_;
@@ -117,17 +120,14 @@ class TimerQueue {
 };
 
 void TimerQueueWaitItem::Disarm() {
-  const bool in_callback = std::this_thread::get_id() == parent_->dispatch_thread_id();
-  while (true) {
-    State state = State::kIdle;
-    if (state_.compare_exchange_strong(state, State::kDisarmed) || state == State::kDisarmed)
-      return;
-    if (in_callback) {
-      state_ = State::kInCallbackSelfDisarmed;
-      return;
-    }
-    state_.wait(state);
+  // An item that waits for its time ends at once, one that runs with this call.
+  State state = state_;
+  while (state < State::kInLastCallback) {
+    const State next = state == State::kIdle ? State::kDisarmed : State::kInLastCallback;
+    if (state_.compare_exchange_weak(state, next)) break;
   }
+  const bool in_callback = std::this_thread::get_id() == parent_->dispatch_thread_id();
+  if (!in_callback) state_.wait(State::kInLastCallback);
 }
 
 namespace {

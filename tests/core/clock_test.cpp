@@ -1,0 +1,114 @@
+#include <qel/chrono/clock.h>
+#include <qel/cvar.h>
+#include <qel/thread/thread.h>
+
+#include <catch2/catch_test_macros.hpp>
+#include <catch2/matchers/catch_matchers_floating_point.hpp>
+#include <thread>
+#include <vector>
+
+QEL_DECLARE_FLAG(bool, clock_no_scaling);
+
+namespace qel::chrono {
+namespace {
+
+constexpr u32 kEndless = 0xFFFFFFFF;
+constexpr i64 kSecond = 10'000'000;
+
+// The clock as the runtime sets it up.
+struct GuestClockFixture {
+  GuestClockFixture() { Reset(); }
+  ~GuestClockFixture() { Reset(); }
+
+  static void Reset() {
+    FLAGS_clock_no_scaling_storage_() = false;
+    Clock::set_guest_tick_frequency(50'000'000);
+    Clock::set_guest_system_time_base(Clock::QueryHostSystemTime());
+    Clock::set_guest_time_scalar(1);
+  }
+};
+
+using Ratio = std::pair<u64, u64>;
+
+TEST_CASE_METHOD(GuestClockFixture, "the time scalar changes the guest's ticks per host tick") {
+  const struct {
+    double scalar;
+    Ratio ratio;
+  } cases[] = {{1, {5, 1}}, {2, {10, 1}}, {0.5, {5, 2}}, {0.3, {50, 33}}, {0, {50, 33}}};
+  for (const auto& [scalar, ratio] : cases) {
+    Clock::set_guest_time_scalar(scalar);
+    CHECK(Clock::guest_tick_ratio() == ratio);
+  }
+  FLAGS_clock_no_scaling_storage_() = true;
+  Clock::set_guest_time_scalar(2);
+  CHECK(Clock::guest_tick_ratio() == Ratio(50, 33));
+}
+
+TEST_CASE_METHOD(GuestClockFixture, "durations are scaled, but endless ones stay endless") {
+  Clock::set_guest_time_scalar(2);
+  const std::pair<u32, u32> durations[] = {
+      {0, 0}, {1000, 2000}, {0x90000000, kEndless}, {kEndless, kEndless}};
+  for (const auto& [guest, host] : durations) {
+    CHECK(Clock::ScaleGuestDurationMillis(guest) == host);
+  }
+  CHECK(Clock::ScaleGuestDurationFileTime(-kSecond) == -2 * kSecond);
+  CHECK(Clock::ScaleGuestDurationFileTime(INT64_MIN) == INT64_MIN);
+  const i64 now = static_cast<i64>(Clock::QueryGuestSystemTime());
+  const i64 due = Clock::ScaleGuestDurationFileTime(now + kSecond);
+  CHECK(std::abs(due - (now + 2 * kSecond)) < kSecond / 10);
+
+  i32 seconds = 1, microseconds = 600'000;
+  Clock::ScaleGuestDurationTimeval(&seconds, &microseconds);
+  CHECK(seconds == 2);
+  CHECK(microseconds == 1'200'000);
+  microseconds = -1'000'000;  // as the guest's unsigned 4,293,967,296
+  Clock::ScaleGuestDurationTimeval(&seconds, &microseconds);
+  CHECK(seconds == 4 + 8587);
+  CHECK(microseconds == 934'592);
+}
+
+TEST_CASE_METHOD(GuestClockFixture, "the guest's system time can be set and then goes on") {
+  constexpr u64 kNewYear2006 = 127'805'472'000'000'000;
+  Clock::SetGuestSystemTime(kNewYear2006);
+  const u64 time = Clock::QueryGuestSystemTime();
+  CHECK(time >= kNewYear2006);
+  CHECK(time < kNewYear2006 + kSecond);
+  const auto due = GuestNtClock::from_file_time(time + kSecond);
+  CHECK(std::chrono::abs(to_host(due) - HostNtClock::now() - std::chrono::seconds(1)) <
+        std::chrono::milliseconds(100));
+}
+
+TEST_CASE_METHOD(GuestClockFixture,
+                 "the guest's ticks keep pace with the wall clock and never go back") {
+  std::atomic<bool> stop = false, went_back = false;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 8; ++i) {
+    threads.emplace_back([&] {
+      for (u64 last = 0; !stop;) {
+        const u64 ticks = Clock::QueryGuestTickCount();
+        if (ticks < last) went_back = true;
+        last = ticks;
+      }
+    });
+  }
+  const auto read_both = [] {
+    return std::pair(std::chrono::steady_clock::now(), Clock::QueryGuestTickCount());
+  };
+  const auto [start, first_tick] = read_both();
+  thread::Sleep(std::chrono::milliseconds(100));
+  Clock::set_guest_time_scalar(2);
+  const auto [change, middle_tick] = read_both();
+  thread::Sleep(std::chrono::milliseconds(100));
+  const auto [end, last_tick] = read_both();
+  stop = true;
+  threads.clear();
+  CHECK_FALSE(went_back);
+  const std::chrono::duration<double> first_part = change - start, second_part = end - change;
+  const double expected = 50e6 * (first_part.count() + 2 * second_part.count());
+  // Either reading may have been interrupted by the other threads.
+  CHECK_THAT(static_cast<double>(last_tick - first_tick),
+             Catch::Matchers::WithinRel(expected, 0.05));
+}
+
+}  // namespace
+}  // namespace qel::chrono

@@ -222,7 +222,7 @@ void FunctionDispatcher::ForgetFunction(u32 guest_address) {
   memory_->SetFunction(guest_address, nullptr);
 }
 
-std::string FunctionDispatcher::NameRunningFunction(u64) {
+std::string FunctionDispatcher::NameRunningFunction() {
   const auto visit_frame = [](_Unwind_Context* frame, void* result) {
     PPCFunc* const code = reinterpret_cast<PPCFunc*>(_Unwind_GetRegionStart(frame));
     const auto& functions = instance_->functions_;

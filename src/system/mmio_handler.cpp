@@ -163,7 +163,7 @@ bool MMIOHandler::ExceptionCallback(Exception* exception) {
   QEL_FATAL("Invalid {} {} address 0x{:08X}{}", is_write ? "write to" : "read from",
             is_physical ? "physical" : "guest",
             is_physical ? u32(address - physical_membase_) : guest_address,
-            code_namer_ ? " by " + code_namer_(exception->pc()) : "");
+            code_namer_ ? " by " + code_namer_() : "");
 }
 
 // Does what the faulting instruction wanted, and lets the thread go on behind it.

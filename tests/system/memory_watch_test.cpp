@@ -234,7 +234,7 @@ TEST_CASE_METHOD(Fixture, "no write is missed when the host runs out of mappings
 }
 
 TEST_CASE_METHOD(Fixture, "a wild pointer ends the program with its address") {
-  memory.mmio_handler()->set_code_namer([](u64) { return std::string("sub_82001230"); });
+  memory.mmio_handler()->set_code_namer([] { return std::string("sub_82001230"); });
   struct Case {
     u32 address;
     const char* message;

@@ -120,7 +120,7 @@ class FunctionDispatcher final : public IModuleRegistrar {
   PPCFunc* FindForExecute(u32 guest_address);
 
   // Names the guest function that the calling thread is in, for the report of a bad memory access.
-  static std::string NameRunningFunction(u64 host_pc);
+  static std::string NameRunningFunction();
 
   static FunctionDispatcher* instance_;
 

@@ -43,8 +43,8 @@ class MMIOHandler {
   // Receives the global critical region, locked, and releases it.
   using AccessViolationCallback = bool (*)(std::unique_lock<std::recursive_mutex> global_lock,
                                            void* context, void* host_address, bool is_write);
-  // Names the guest function that a host code address belongs to.
-  using CodeNamer = std::string (*)(u64 host_pc);
+  // Names the guest function that the calling thread runs.
+  using CodeNamer = std::string (*)();
 
   // One 32-bit load or store; where it goes is known from the fault. The register is numbered as in
   // arch::HostThreadContext, and a store of a constant has none.

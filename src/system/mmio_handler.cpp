@@ -123,12 +123,10 @@ bool MMIOHandler::TryDecodeLoadStore(const u8* instruction, DecodedLoadStore& ou
   const u8 mod = mod_rm >> 6;
   const u8 rm = mod_rm & 7;
   out.value_register = (mod_rm >> 3 & 7) + (rex & 4 ? 8 : 0);
-  if (rm == 4) {
-    const bool has_base = (reader.Next() & 7) != 5;
-    if (!has_base) return false;
-  }
-  const bool is_rip_relative = rm == 5 && mod == 0;
-  if (is_rip_relative) return false;
+  const u8 base = rm == 4 ? reader.Next() & 7 : rm;
+  // Guest memory is always reached through a base register.
+  const bool has_base = base != 5 || mod != 0;
+  if (!has_base) return false;
   if (mod == 1) reader.Skip(1);
   if (mod == 2) reader.Skip(4);
   if (out.is_constant) out.constant = reader.NextConstant();

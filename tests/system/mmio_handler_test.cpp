@@ -88,6 +88,7 @@ TEST_CASE("loads and stores are decoded") {
       {{0x8B, 0x41, 0x10}, {.length = 3, .is_load = true}},
       {{0x44, 0x89, 0x40, 0x08}, {.length = 4, .value_register = 8}},
       {{0x8B, 0x94, 0x8B, 0, 1, 0, 0}, {.length = 7, .is_load = true, .value_register = 2}},
+      {{0x42, 0x8B, 0x44, 0x25, 0x10}, {.length = 5, .is_load = true}},
       {{0x0F, 0x38, 0xF0, 0x07}, {.length = 4, .is_load = true, .byte_swap = true}},
       {{0x0F, 0x38, 0xF1, 0x3E}, {.length = 4, .byte_swap = true, .value_register = 7}},
       {{0xC7, 0x00, 0x78, 0x56, 0x34, 0x12},

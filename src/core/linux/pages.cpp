@@ -70,20 +70,7 @@ PageRange FindPages(const void* base, std::size_t length) {
   return {&mapping, offset / page_size(), (offset + length - 1) / page_size() + 1};
 }
 
-bool IsValid(PageAccess access) {
-  switch (access) {
-    case PageAccess::kNoAccess:
-    case PageAccess::kReadOnly:
-    case PageAccess::kReadWrite:
-    case PageAccess::kExecuteReadOnly:
-    case PageAccess::kExecuteReadWrite:
-      return true;
-  }
-  return false;
-}
-
 int ToHostProtection(PageAccess access) {
-  if (!IsValid(access)) return PROT_NONE;
   const u32 bits = static_cast<u32>(access);
   return (bits & 1 ? PROT_READ : 0) | (bits & 2 ? PROT_WRITE : 0) | (bits & 4 ? PROT_EXEC : 0);
 }
@@ -95,7 +82,7 @@ PageAccess ToPageAccess(u8 page) {
 // The host may stop half-way when it runs out of mappings. The stricter of both protections is then
 // noted, so that a fault is never taken for one that another thread has already mended.
 bool SetAccess(const PageRange& range, PageAccess access) {
-  const u8 value = IsValid(access) ? static_cast<u8>(access) : 0;
+  const u8 value = static_cast<u8>(access);
   const bool done =
       ::mprotect(range.mapping->page_address(range.first), (range.end - range.first) * page_size(),
                  ToHostProtection(access)) == 0;
@@ -262,7 +249,7 @@ void CloseFileMappingHandle(FileMappingHandle handle) {
 
 void* MapFileView(FileMappingHandle handle, void* base_address, std::size_t length,
                   PageAccess access, std::size_t file_offset) {
-  if (!IsValid(access) || access == PageAccess::kNoAccess) return nullptr;
+  if (access == PageAccess::kNoAccess) return nullptr;
   std::lock_guard lock(registry().mutex);
   const auto it = registry().sections.find(handle);
   if (it == registry().sections.end()) return nullptr;

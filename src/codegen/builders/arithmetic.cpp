@@ -50,8 +50,8 @@ constexpr Emitter kEmitters[] = {
      "\t$g0.s64 = $g1.s64 + $i2;"},
     {{kAddme},
      Integer,
-     "\t$temp.u8 = ($g1.u32 + 0xFFFFFFFFu < $g1.u32) | ($g1.u32 + 0xFFFFFFFFu + $xer.ca < "
-     "$xer.ca);\n"
+     "\t$temp.u8 = ($g1.u32 + 0xFFFFFFFFu < $g1.u32) | "
+     "($g1.u32 + 0xFFFFFFFFu + $xer.ca < $xer.ca);\n"
      "\t$g0.u64 = $g1.u64 + $xer.ca + 0xFFFFFFFFFFFFFFFFull;\n"
      "\t$xer.ca = $temp.u8;"},
     {{kAddze},
@@ -76,8 +76,8 @@ constexpr Emitter kEmitters[] = {
      "\t$g0.u64 = static_cast<uint64_t>($i2) - $g1.u64;"},
     {{kSubfme},
      Integer,
-     "\t$temp.u8 = (~$g1.u32 + 0xFFFFFFFFu < ~$g1.u32) | (~$g1.u32 + 0xFFFFFFFFu + $xer.ca < "
-     "$xer.ca);\n"
+     "\t$temp.u8 = (~$g1.u32 + 0xFFFFFFFFu < ~$g1.u32) | "
+     "(~$g1.u32 + 0xFFFFFFFFu + $xer.ca < $xer.ca);\n"
      "\t$g0.u64 = ~$g1.u64 + $xer.ca + 0xFFFFFFFFFFFFFFFFull;\n"
      "\t$xer.ca = $temp.u8;"},
     {{kSubfze},
@@ -104,8 +104,8 @@ constexpr Emitter kEmitters[] = {
     // A division without a defined quotient yields 0, where the host would trap.
     {{kDivw},
      Integer,
-     "\t$g0.u64 = uint32_t(($g2.s32 && !($g1.s32 == INT32_MIN && $g2.s32 == -1)) ? $g1.s32 / "
-     "$g2.s32 : 0);"},
+     "\t$g0.u64 = uint32_t(($g2.s32 && !($g1.s32 == INT32_MIN && $g2.s32 == -1)) "
+     "? $g1.s32 / $g2.s32 : 0);"},
     {{kDivwu}, Integer, "\t$g0.u64 = uint32_t($g2.u32 ? $g1.u32 / $g2.u32 : 0);"},
     {{kDivd},
      Integer,

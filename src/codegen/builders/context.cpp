@@ -68,29 +68,17 @@ std::optional<u32> RegisterNumber(std::string_view digits, u32 count) {
   return number < count ? std::optional(number) : std::nullopt;
 }
 
-// The argument for a register that the configuration names; empty for a name that is no register.
+// The argument for a register that a hook receives.
 std::string_view HookArgument(BuilderContext& builder, std::string_view name) {
   if (name == "ctr") return builder.ctr();
   if (name == "xer") return builder.xer();
   if (name == "reserved") return builder.reserved();
   if (name == "fpscr") return "ctx.fpscr";
-  if (name.starts_with("cr")) {
-    const auto field = RegisterNumber(name.substr(2), 8);
-    return field ? builder.cr(*field) : "";
-  }
-  if (name.empty()) return "";
-  const auto number = RegisterNumber(name.substr(1), name[0] == 'v' ? 128 : 32);
-  if (!number) return "";
-  switch (name[0]) {
-    case 'r':
-      return builder.gpr(*number);
-    case 'f':
-      return builder.fpr(*number);
-    case 'v':
-      return builder.vr(*number);
-    default:
-      return "";
-  }
+  if (name.starts_with("cr")) return builder.cr(*RegisterNumber(name.substr(2), 8));
+  const u32 number = *RegisterNumber(name.substr(1), 128);
+  return name[0] == 'r'   ? builder.gpr(number)
+         : name[0] == 'f' ? builder.fpr(number)
+                          : builder.vr(number);
 }
 
 // The function or import that the current branch goes to, as the analysis recorded it.
@@ -350,6 +338,16 @@ void BuilderContext::emit_conditional_branch(std::string_view condition, u32 tar
   }
 }
 
+std::string_view HookParameterType(std::string_view name) {
+  if (name == "ctr" || name == "reserved") return "PPCRegister";
+  if (name == "xer") return "PPCXERRegister";
+  if (name == "fpscr") return "PPCFPSCRRegister";
+  if (name.starts_with("cr")) return RegisterNumber(name.substr(2), 8) ? "PPCCRRegister" : "";
+  if (name.empty() || !RegisterNumber(name.substr(1), name[0] == 'v' ? 128 : 32)) return "";
+  if (name[0] == 'v') return "PPCVRegister";
+  return name[0] == 'r' || name[0] == 'f' ? "PPCRegister" : "";
+}
+
 void BuilderContext::emit_midasm_hook() {
   const auto found = environment.config->midasm_hooks.find(address);
   if (found == environment.config->midasm_hooks.end()) return;
@@ -360,14 +358,13 @@ void BuilderContext::emit_midasm_hook() {
   out += '(';
   std::string_view separator;
   for (const std::string& name : hook.registers) {
-    const std::string_view argument = HookArgument(*this, name);
-    if (argument.empty()) {
+    if (HookParameterType(name).empty()) {
       QEL_LOG_ERROR(log::codegen, "Hook {} at 0x{:08X} names a register '{}' that does not exist",
                     hook.name, address, name);
       continue;
     }
     out += separator;
-    out += argument;
+    out += HookArgument(*this, name);
     separator = ", ";
   }
   out += ')';

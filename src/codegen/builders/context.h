@@ -48,9 +48,9 @@ struct LocalsUsage {
 };
 
 // What an instruction's emitter works on: the instruction, the function it stands in, and the text
-// that takes the C++ form. Emission makes one context for each function, puts one instruction after
-// the other into it and calls DispatchInstruction for each. It owns everything that is held by
-// reference.
+// that takes its C++ form. Emission makes one context for each function, puts one instruction after
+// the other into it and calls DispatchInstruction for each. The context owns nothing that it refers
+// to.
 struct BuilderContext {
   std::string& out;
   const EmitEnvironment& environment;
@@ -137,19 +137,22 @@ struct BuilderContext {
   // Calls a generated function or an import.
   void emit_call(std::string_view indent, const FunctionNode& callee);
 
-  // Calls what the current instruction branches to. A target that cannot be told leaves code that
-  // ends the program when it runs.
+  // Calls the function that the current instruction branches to. Where the analysis does not know
+  // it, the generated code ends the program.
   void emit_function_call(u32 target);
 
   // Goes to a place in this function when the condition, a text with placeholders, holds.
   void emit_conditional_goto(std::string_view condition, u32 target);
 
-  // The same for any target. Another function is called, and then the generated function returns; a
-  // target that cannot be told is treated as above.
+  // The same for any target: another function is called, and then the generated function returns.
   void emit_conditional_branch(std::string_view condition, u32 target);
 
   // Calls the project's hook at the current address, if it has one there.
   void emit_midasm_hook();
 };
+
+// The type of the parameter with which a hook receives a guest register; empty for a name that is
+// no register.
+std::string_view HookParameterType(std::string_view name);
 
 }  // namespace qel::codegen

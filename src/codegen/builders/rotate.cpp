@@ -24,17 +24,21 @@ u64 HeadMask(const BuilderContext& b) { return Mask(0, b.operand(3)); }
 u64 TailMask(const BuilderContext& b) { return Mask(b.operand(3), 63); }
 u64 FieldMask(const BuilderContext& b) { return Mask(b.operand(3), 63 - b.operand(2)); }
 
+constexpr std::string_view kAndMask = "\t$g0.u64 = $g1.u64 & $x;";
+
 // $x is the mask, $y its complement.
-template <u64 (*kMask)(const BuilderContext&)>
-void Masked(BuilderContext& builder, const Emitter& emitter) {
-  const u64 mask = kMask(builder);
-  builder.emit_text(emitter.text, fmt::format("0x{:X}", mask), fmt::format("0x{:X}", ~mask));
+void EmitMasked(BuilderContext& builder, std::string_view text, u64 mask) {
+  builder.emit_text(text, fmt::format("0x{:X}", mask), fmt::format("0x{:X}", ~mask));
   builder.emit_record_form();
 }
 
+template <u64 (*kMask)(const BuilderContext&)>
+void Masked(BuilderContext& builder, const Emitter& emitter) {
+  EmitMasked(builder, emitter.text, kMask(builder));
+}
+
 void Rldic(BuilderContext& builder, const Emitter& emitter) {
-  if (builder.operand(2) != 0) return Masked<FieldMask>(builder, emitter);
-  Masked<FieldMask>(builder, {.ids = {}, .write = nullptr, .text = "\t$g0.u64 = $g1.u64 & $x;"});
+  EmitMasked(builder, builder.operand(2) == 0 ? kAndMask : emitter.text, FieldMask(builder));
 }
 
 // $x is the mask of the bits that are shifted out, $y the width. A negative number that loses a bit
@@ -60,7 +64,7 @@ constexpr std::string_view kShiftRightImmediate =
 
 constexpr Emitter kEmitters[] = {
     {{kClrlwi}, Masked<WordTail>, "\t$g0.u64 = $g1.u32 & $x;"},
-    {{kClrldi}, Masked<DoublewordTail>, "\t$g0.u64 = $g1.u64 & $x;"},
+    {{kClrldi}, Masked<DoublewordTail>, kAndMask},
     {{kRlwinm},
      Masked<WordMask>,
      "\t$g0.u64 = __builtin_rotateleft64($g1.u32 | ($g1.u64 << 32), $u2) & $x;"},
@@ -91,15 +95,15 @@ constexpr Emitter kEmitters[] = {
     {{kSraw},
      Integer,
      "\t$temp.u32 = $g2.u32 & 0x3F;\n"
-     "\t$xer.ca = $g1.s32 < 0 && ($temp.u32 > 0x1F || (($g1.s32 >> $temp.u32) << $temp.u32) != "
-     "$g1.s32);\n"
+     "\t$xer.ca = $g1.s32 < 0 && "
+     "($temp.u32 > 0x1F || (($g1.s32 >> $temp.u32) << $temp.u32) != $g1.s32);\n"
      "\tif ($temp.u32 > 0x1F) $temp.u32 = 0x1F;\n"
      "\t$g0.s64 = $g1.s32 >> $temp.u32;"},
     {{kSrad},
      Integer,
      "\t$temp.u64 = $g2.u64 & 0x7F;\n"
-     "\t$xer.ca = $g1.s64 < 0 && ($temp.u64 > 0x3F || (($g1.s64 >> $temp.u64) << $temp.u64) != "
-     "$g1.s64);\n"
+     "\t$xer.ca = $g1.s64 < 0 && "
+     "($temp.u64 > 0x3F || (($g1.s64 >> $temp.u64) << $temp.u64) != $g1.s64);\n"
      "\tif ($temp.u64 > 0x3F) $temp.u64 = 0x3F;\n"
      "\t$g0.s64 = $g1.s64 >> $temp.u64;"},
     {{kSrawi}, ShiftRightImmediate, kShiftRightImmediate, {}, "32"},

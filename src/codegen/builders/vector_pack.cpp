@@ -60,8 +60,8 @@ void EmitHalf(BuilderContext& builder, std::string_view src, u32 lane, u32 halfw
       "\t$vTemp.u8[0] = ($temp.f32 != $temp.f32) || ($temp.f32 > 65504.0f) ? 0xFF : "
       "(($x.u32[$y]&0x7f800000)>>23);\n"
       "\t$temp.u16 = $vTemp.u8[0] != 0xFF ? (($x.u32[$y]&0x7FE000)>>13) : 0x0;\n"
-      "\t$v0.u16[$z] = $vTemp.u8[0] != 0xFF ? ($vTemp.u8[0] > 0x70 ? "
-      "((($vTemp.u8[0]-0x70)<<10)+$temp.u16) : "
+      "\t$v0.u16[$z] = $vTemp.u8[0] != 0xFF ? "
+      "($vTemp.u8[0] > 0x70 ? ((($vTemp.u8[0]-0x70)<<10)+$temp.u16) : "
       "(0x71-$vTemp.u8[0] > 31 ? 0x0 : ((0x400+$temp.u16)>>(0x71-$vTemp.u8[0])))) : 0x7FFF;\n"
       "\t$v0.u16[$z] |= (($x.u32[$y]&0x80000000)>>16);",
       src, fmt::format_int(lane).c_str(), fmt::format_int(halfword).c_str());
@@ -98,7 +98,7 @@ void PackShort2(BuilderContext& builder, std::string_view src, std::string_view 
       position);
 }
 
-void PackPacked1010102(BuilderContext& builder, std::string_view src, std::string_view position) {
+void Pack1010102(BuilderContext& builder, std::string_view src, std::string_view position) {
   struct Field {
     std::string_view lane;
     std::string_view bits;
@@ -121,7 +121,7 @@ void PackPacked1010102(BuilderContext& builder, std::string_view src, std::strin
   builder.emit_text("\t$v0.u32[$x] = $vTemp.u32[0];", position);
 }
 
-void PackPacked20202004(BuilderContext& builder, std::string_view src, u32 position) {
+void Pack20202004(BuilderContext& builder, std::string_view src, u32 position) {
   static constexpr std::string_view kStores[] = {
       "\t$vTemp.u64[0] = uint64_t($temp.s32 & 0xFFFFF);",
       "\t$vTemp.u64[0] |= uint64_t($temp.s32 & 0xFFFFF) << 20;",
@@ -160,7 +160,7 @@ void Vpkd3d(BuilderContext& builder, const Emitter&) {
       PackShort2(builder, src, position_text.c_str());
       break;
     case kPacked1010102:
-      PackPacked1010102(builder, src, position_text.c_str());
+      Pack1010102(builder, src, position_text.c_str());
       break;
     case kHalf2:
       EmitHalf(builder, src, 3, 2 * position + 1);
@@ -185,7 +185,7 @@ void Vpkd3d(BuilderContext& builder, const Emitter&) {
       }
       break;
     case kPacked20202004:
-      PackPacked20202004(builder, src, position);
+      Pack20202004(builder, src, position);
       break;
     default:
       builder.emit_text("\t__builtin_debugtrap();");
@@ -214,7 +214,7 @@ void UnpackHalf(BuilderContext& builder, u32 halfword, u32 lane) {
 }
 
 // Only the first field has a value that stands for no number.
-constexpr std::string_view kUnpackPacked1010102 =
+constexpr std::string_view kUnpack1010102 =
     "\t$temp.s32 = ($v1.s32[0] << 22) >> 22;\n"
     "\t$vTemp.s32[0] = $temp.s32 == -512 ? 0x7FC00000 : ($temp.s32 + 0x40400000);\n"
     "\t$v0.u32[3] = $vTemp.u32[0];\n"
@@ -226,7 +226,7 @@ constexpr std::string_view kUnpackPacked1010102 =
     "\t$v0.u32[1] = $vTemp.u32[0];\n"
     "\t$vTemp.u32[0] = ($v1.u32[0] >> 30) | 0x3F800000;\n"
     "\t$v0.u32[0] = $vTemp.u32[0];";
-constexpr std::string_view kUnpackPacked20202004 =
+constexpr std::string_view kUnpack20202004 =
     "\t$vTemp.u64[0] = $v1.u64[1];\n"
     "\t$temp.s32 = int32_t(int64_t($vTemp.u64[0] << 44) >> 44);\n"
     "\t$v0.f32[0] = float($temp.s32);\n"
@@ -253,7 +253,7 @@ void Vupkd3d(BuilderContext& builder, const Emitter&) {
       builder.emit_text("\t$vTemp.f32[1] = 0.0f;\n\t$vTemp.f32[0] = 1.0f;\n\t$v0 = $vTemp;");
       break;
     case kPacked1010102:
-      builder.emit_text(kUnpackPacked1010102);
+      builder.emit_text(kUnpack1010102);
       break;
     case kHalf2:
       UnpackHalf(builder, 1, 3);
@@ -269,7 +269,7 @@ void Vupkd3d(BuilderContext& builder, const Emitter&) {
       for (u32 lane = 4; lane-- > 0;) UnpackHalf(builder, lane, lane);
       break;
     case kPacked20202004:
-      builder.emit_text(kUnpackPacked20202004);
+      builder.emit_text(kUnpack20202004);
       break;
     default:
       builder.emit_text("\t__builtin_debugtrap();");

@@ -35,30 +35,13 @@ void Append(std::string& out, fmt::format_string<Args...> format, Args&&... args
   fmt::format_to(std::back_inserter(out), format, std::forward<Args>(args)...);
 }
 
-// The type and name of the parameter that receives a guest register.
-std::string HookParameter(std::string_view name) {
-  if (name == "ctr") return "PPCRegister& ctr";
-  if (name == "fpscr") return "PPCFPSCRRegister& fpscr";
-  switch (name.empty() ? '\0' : name.front()) {
-    case 'c':
-      return fmt::format("PPCCRRegister& {}", name);
-    case 'f':
-    case 'r':
-      return fmt::format("PPCRegister& {}", name);
-    case 'v':
-      return fmt::format("PPCVRegister& {}", name);
-    case 'x':
-      return "PPCXERRegister& xer";
-    default:
-      return "";
-  }
-}
-
 void AppendHookDeclaration(std::string& out, const MidAsmHook& hook) {
   Append(out, "extern {} {}(", hook.isConditional() ? "bool" : "void", hook.name);
   std::string_view separator;
   for (const std::string& name : hook.registers) {
-    Append(out, "{}{}", separator, HookParameter(name));
+    const std::string_view type = HookParameterType(name);
+    if (type.empty()) continue;
+    Append(out, "{}{}& {}", separator, type, name);
     separator = ", ";
   }
   out += ");\n\n";
@@ -144,13 +127,15 @@ class FunctionEmitter {
  private:
   // Finds the places that the block's instructions and hooks jump to, and declares the hooks.
   void CollectLabels(const Block& block, std::string& declarations) {
-    for (u32 address = block.start; address != block.end(); address += 4) {
+    for (u32 address = block.start; address < block.end(); address += 4) {
       const std::optional<u32> word = environment_.binary_view->readWord(address);
       if (!word) return;
       const DecodedInstruction insn = DecodeInstruction(address, *word);
       if (insn.branch_target && JumpsToLabel(insn)) labels_.insert(*insn.branch_target);
-      if (*word == kBctr) DetectJumpTable(address);
-      if (const JumpTable* table = GivenJumpTable(address)) AddLabels(*table);
+      if (*word == kBctr) {
+        DetectJumpTable(address);
+        if (const JumpTable* table = GivenJumpTable(address)) AddLabels(*table);
+      }
       if (const MidAsmHook* hook = Find(environment_.config->midasm_hooks, address)) {
         AppendHookDeclaration(declarations, *hook);
         labels_.insert(
@@ -207,7 +192,7 @@ class FunctionEmitter {
                    function_.address);
       return;
     }
-    for (u32 address = block.start; address != block.end(); address += 4) {
+    for (u32 address = block.start; address < block.end(); address += 4) {
       const std::optional<u32> word = environment_.binary_view->readWord(address);
       if (!word) return;
       if (labels_.contains(address)) EmitLabel(address);
@@ -224,7 +209,7 @@ class FunctionEmitter {
   void EmitInstruction(u32 address, u32 word) {
     builder_.insn = DisassembleInstruction(address, word);
     builder_.address = address;
-    builder_.jump_table = GivenJumpTable(address);
+    builder_.jump_table = word == kBctr ? GivenJumpTable(address) : nullptr;
     const Opcode* opcode = builder_.insn.opcode;
     if (!opcode) {
       Append(body_, "\t// {}\n", builder_.insn.text);

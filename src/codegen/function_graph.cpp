@@ -11,6 +11,26 @@
 #include "codegen/log.h"
 
 namespace qel::codegen {
+namespace {
+
+// The funclets that the exception information refers to. Not all of them need to be functions.
+std::vector<u32> FuncletAddresses(const ExceptionInfo& info) {
+  std::vector<u32> addresses;
+  if (const auto* seh = std::get_if<SehInfo>(&info)) {
+    for (const SehScope& scope : seh->scopes) {
+      addresses.push_back(scope.target);
+      addresses.push_back(scope.filter);
+    }
+  } else if (const auto* cxx = std::get_if<CxxEhInfo>(&info)) {
+    for (const CxxUnwindEntry& entry : cxx->unwind_map) addresses.push_back(entry.action);
+    for (const CxxTryBlock& block : cxx->try_blocks) {
+      for (const CxxCatchHandler& handler : block.handlers) addresses.push_back(handler.handler);
+    }
+  }
+  return addresses;
+}
+
+}  // namespace
 
 FunctionNode* FunctionGraph::addFunction(u32 address, u32 size, FunctionAuthority authority) {
   FunctionNode* node = getFunction(address);
@@ -27,6 +47,7 @@ FunctionNode* FunctionGraph::addFunction(u32 address, u32 size, FunctionAuthorit
     *node = FunctionNode(address, size, authority);
   } else {
     node = &functions_.try_emplace(address, address, size, authority).first->second;
+    by_start_.emplace(address, node);
   }
   if (const auto waiting = waiting_.extract(address)) {
     for (u32 function : waiting.mapped()) {
@@ -48,13 +69,14 @@ FunctionNode* FunctionGraph::addImportFunction(u32 address, std::string name) {
 bool FunctionGraph::removeFunction(u32 address) {
   if (!hasFunction(address)) return false;
   QEL_LOG_TRACE(log::codegen, "FunctionGraph: removing absorbed function 0x{:08X}", address);
+  by_start_.erase(address);
   functions_.erase(address);
   return true;
 }
 
 const FunctionNode* FunctionGraph::getFunction(u32 address) const {
-  const auto it = functions_.find(address);
-  return it == functions_.end() ? nullptr : &it->second;
+  const auto it = by_start_.find(address);
+  return it == by_start_.end() ? nullptr : it->second;
 }
 
 FunctionNode* FunctionGraph::getFunction(u32 address) {
@@ -201,27 +223,6 @@ std::size_t FunctionGraph::sealAllReady() {
                 sealed, pending);
   return sealed;
 }
-
-namespace {
-
-// The funclets that the exception information refers to. Not all of them need to be functions.
-std::vector<u32> FuncletAddresses(const ExceptionInfo& info) {
-  std::vector<u32> addresses;
-  if (const auto* seh = std::get_if<SehInfo>(&info)) {
-    for (const SehScope& scope : seh->scopes) {
-      addresses.push_back(scope.target);
-      addresses.push_back(scope.filter);
-    }
-  } else if (const auto* cxx = std::get_if<CxxEhInfo>(&info)) {
-    for (const CxxUnwindEntry& entry : cxx->unwind_map) addresses.push_back(entry.action);
-    for (const CxxTryBlock& block : cxx->try_blocks) {
-      for (const CxxCatchHandler& handler : block.handlers) addresses.push_back(handler.handler);
-    }
-  }
-  return addresses;
-}
-
-}  // namespace
 
 std::size_t FunctionGraph::markFunclets() {
   std::set<u32> funclets;

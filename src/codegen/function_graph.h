@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <map>
+#include <ranges>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -24,6 +25,10 @@ enum class BranchTarget : u8 {
 // its function is removed, but a stronger source may replace its content.
 class FunctionGraph {
  public:
+  FunctionGraph() = default;
+  FunctionGraph(FunctionGraph&&) = default;
+  FunctionGraph& operator=(FunctionGraph&&) = default;
+
   // Returns the function at the address: a new one, or the one already there when its source is at
   // least as strong.
   FunctionNode* addFunction(u32 address, u32 size, FunctionAuthority authority);
@@ -32,15 +37,15 @@ class FunctionGraph {
 
   FunctionNode* getFunction(u32 address);
   const FunctionNode* getFunction(u32 address) const;
-  bool hasFunction(u32 address) const { return functions_.contains(address); }
+  bool hasFunction(u32 address) const { return by_start_.contains(address); }
   bool isImport(u32 address) const;
   // The function that contains the address, if it is the nearest that starts at or before it.
   FunctionNode* findContaining(u32 address);
   const FunctionNode* findContaining(u32 address) const;
 
   // Every function, in order of address.
-  std::map<u32, FunctionNode>& functions() { return functions_; }
-  const std::map<u32, FunctionNode>& functions() const { return functions_; }
+  auto functions() { return std::views::values(functions_); }
+  auto functions() const { return std::views::values(functions_); }
   std::vector<FunctionNode*> unsealedFunctions();
   std::size_t countUnsealed() const;
 
@@ -62,7 +67,9 @@ class FunctionGraph {
   // call of it is a call, a jump to it is a loop.
   BranchTarget classifyBranchTarget(u32 target, u32 function_start, BranchTarget to_self) const;
 
+  // Pieces of functions that the configuration declares.
   void registerChunk(u32 start, u32 size);
+  const std::vector<Block>& chunks() const { return chunks_; }
 
   // Seals every function that is ready; returns how many.
   std::size_t sealAllReady();
@@ -72,6 +79,7 @@ class FunctionGraph {
 
  private:
   std::map<u32, FunctionNode> functions_;
+  std::unordered_map<u32, FunctionNode*> by_start_;  // The same, for the many exact lookups.
   // For each address that pending branches wait for, the functions that hold them. It may name
   // functions that no longer wait, never miss one that does.
   std::unordered_map<u32, std::vector<u32>> waiting_;

@@ -15,15 +15,10 @@ namespace qel::filesystem {
 
 using thread::global_critical_region;
 
-namespace {
-
-// Names that would lead elsewhere on the host are none.
-bool IsPossibleName(std::string_view name) {
+bool is_entry_name(std::string_view name) {
   return !name.empty() && name != "." && name != ".." &&
          name.find_first_of(std::string_view("\\/\0", 3)) == name.npos;
 }
-
-}  // namespace
 
 Entry::Entry(Device* device, Entry* parent, std::string_view path)
     : device_(device),
@@ -39,7 +34,7 @@ bool Entry::is_read_only() const { return device_->is_read_only(); }
 Entry* Entry::GetChild(std::string_view name) {
   const auto lock = global_critical_region::Acquire();
   if (Entry* child = FindKnownChild(name)) return child;
-  if (!IsPossibleName(name)) return nullptr;
+  if (!is_entry_name(name)) return nullptr;
   DiscoverChild(name);
   return FindKnownChild(name);
 }
@@ -70,7 +65,7 @@ Entry* Entry::IterateChildren(const WildcardEngine& engine, u64* cursor) {
 
 Entry* Entry::CreateEntry(std::string_view name, u32 attributes) {
   const auto lock = global_critical_region::Acquire();
-  if (is_read_only() || !IsPossibleName(name) || GetChild(name)) return nullptr;
+  if (is_read_only() || !is_entry_name(name) || GetChild(name)) return nullptr;
   std::unique_ptr<Entry> child = CreateEntryInternal(name, attributes);
   return child ? AddChild(std::move(child)) : nullptr;
 }
@@ -95,7 +90,7 @@ X_STATUS Entry::Rename(const std::filesystem::path& destination) {
   const std::string path = string::utf8_canonicalize_path(path_to_utf8(destination), '\\');
   const std::string name = string::utf8_find_name_from_path(path, '\\');
   Entry* folder = device_->file_system()->ResolvePath(string::utf8_find_base_path(path, '\\'));
-  if (!folder || !folder->is_directory() || !IsPossibleName(name)) return status::kNoSuchFile;
+  if (!folder || !folder->is_directory() || !is_entry_name(name)) return status::kNoSuchFile;
   if (folder->device_ != device_) return status::kNotSameDevice;
   for (Entry* above = folder; above; above = above->parent_) {
     if (above == this) return status::kAccessDenied;

@@ -26,6 +26,10 @@ inline constexpr u32 kAttributeReadOnly = 0x01;
 inline constexpr u32 kAttributeDirectory = 0x10;
 inline constexpr u32 kAttributeNormal = 0x80;
 
+// Whether an entry can have that name. No path leads to others, and on the host they would mean
+// another place.
+bool is_entry_name(std::string_view name);
+
 // A file or folder of a device, as the guest sees it. Paths are UTF-8 with backslashes; names are
 // told apart without regard to ASCII case.
 //

@@ -1,6 +1,7 @@
 #include "filesystem/devices/gdfx_tree.h"
 
 #include <qel/logging.h>
+#include <qel/string/utf8.h>
 
 #include <array>
 #include <cstring>
@@ -14,7 +15,6 @@ namespace qel::filesystem {
 
 namespace {
 
-constexpr int kMaxDepth = 64;
 constexpr std::size_t kRecordHeadSize = 14;
 
 // In a damaged image records and folders may form circles. Each is therefore read only once.
@@ -25,7 +25,7 @@ class TreeReader {
   // The records of a folder form a binary tree, sorted by name. Only folders recurse: a sound
   // folder may be one chain of thousands of records.
   bool ReadFolder(u32 block, Entry* folder, int depth) {
-    if (depth > kMaxDepth || !folders_read_.insert(block).second) {
+    if (depth > kMaxFolderDepth || !folders_read_.insert(block).second) {
       QEL_LOG_WARN(log::fs, "The folder '{}' of a damaged image is left empty", folder->path());
       return true;
     }
@@ -73,8 +73,8 @@ class TreeReader {
         std::memcpy(&node.record.block, &bytes[4], 4);
         std::memcpy(&node.record.length, &bytes[8], 4);
         node.record.attributes = bytes[12];
-        node.record.name.assign(reinterpret_cast<const char*>(&bytes[kRecordHeadSize]),
-                                name_length);
+        node.record.name = string::utf8_from_bytes(
+            {reinterpret_cast<const char*>(&bytes[kRecordHeadSize]), name_length});
         return node;
       }
     }
@@ -88,13 +88,11 @@ class TreeReader {
     return place;
   }
 
-  bool AddEntry(GdfxRecord record, Entry* folder, int depth) {
-    const std::optional<std::string> name = read_entry_name(record.name);
-    if (!name) {
+  bool AddEntry(const GdfxRecord& record, Entry* folder, int depth) {
+    if (!is_entry_name(record.name)) {
       QEL_LOG_WARN(log::fs, "A file with an impossible name in '{}' is left out", folder->path());
       return true;
     }
-    record.name = *name;
     Entry* entry = folder->AddChild(source_.make_entry(folder, record));
     if (!entry->is_directory() || record.length == 0) return true;
     return ReadFolder(record.block, entry, depth + 1);

@@ -4,15 +4,6 @@
 
 namespace qel::filesystem {
 
-std::optional<std::string> read_entry_name(std::string_view bytes) {
-  using namespace std::string_view_literals;
-  if (bytes.empty() || bytes == "." || bytes == ".." ||
-      bytes.find_first_of("\\/\0"sv) != std::string_view::npos) {
-    return std::nullopt;
-  }
-  return string::utf8_from_bytes(bytes);
-}
-
 ImageEntry::ImageEntry(Device* device, Entry* parent, const EntryInfo& info)
     : Entry(device, parent,
             parent ? string::utf8_join_paths(parent->path(), info.name, '\\') : "") {

@@ -3,13 +3,14 @@
 #include <qel/filesystem/entry.h>
 #include <qel/types.h>
 
-#include <optional>
 #include <string>
-#include <string_view>
 
 namespace qel::filesystem {
 
 inline constexpr u64 kUnixEpoch = 0x019DB1DED53E8000;  // 1970 as a guest time stamp.
+
+// Folders nested deeper than this are damage.
+inline constexpr int kMaxFolderDepth = 64;
 
 constexpr u64 round_up(u64 value, u64 multiple) {
   return (value + multiple - 1) / multiple * multiple;
@@ -27,10 +28,6 @@ struct EntryInfo {
   u64 create_timestamp = 0;
   u64 write_timestamp = 0;  // Also the time of the last access.
 };
-
-// The name as text, or nothing for one that no path can lead to, or that would mean another place
-// once the file is copied to the host: such entries only come from damaged or hostile images.
-std::optional<std::string> read_entry_name(std::string_view bytes);
 
 // An entry of a device whose tree never changes.
 class ImageEntry : public Entry {

@@ -1,5 +1,6 @@
 #include <qel/logging.h>
 #include <qel/memory/byte_order.h>
+#include <qel/string/utf8.h>
 
 #include <algorithm>
 #include <array>
@@ -19,7 +20,6 @@ constexpr u32 kEndOfChain = 0xFFFFFF;
 constexpr u32 kRecordSize = 64;
 constexpr u32 kMaxNameLength = 40;
 constexpr u16 kRootIndex = 0xFFFF;
-constexpr int kMaxDepth = 64;
 
 // How many data blocks a hash table covers, by its level.
 constexpr u32 kBlocksPerTable[] = {170, 170 * 170, 170 * 170 * 170};
@@ -82,9 +82,10 @@ class StfsVolume {
                                                            : Folder{};
     // Later records name their folder by its number, so one that is left out counts as well.
     Folder& self = folders_.emplace_back();
-    const std::string_view bytes(reinterpret_cast<const char*>(record), name_length);
-    const std::optional<std::string> name = read_entry_name(bytes);
-    if (!name || name_length > kMaxNameLength || !parent.entry || parent.depth == kMaxDepth) {
+    const std::string name =
+        string::utf8_from_bytes({reinterpret_cast<const char*>(record), name_length});
+    if (!is_entry_name(name) || name_length > kMaxNameLength || !parent.entry ||
+        parent.depth == kMaxFolderDepth) {
       QEL_LOG_WARN(log::fs, "STFS entry {} is damaged and left out", folders_.size() - 1);
       return;
     }
@@ -95,7 +96,7 @@ class StfsVolume {
                                   memory::load_and_swap<u16>(record + offset + 2));
     };
     const EntryInfo info{
-        .name = *name,
+        .name = name,
         .attributes = is_directory ? kAttributeDirectory : kAttributeNormal | kAttributeReadOnly,
         .size = size,
         .allocation_size = allocated_size(size, kBlockSize),
@@ -104,8 +105,8 @@ class StfsVolume {
     };
     BlockList blocks;
     if (!is_directory) {
-      blocks = ReadChain(*name, load_block_number(record + 0x2F), size,
-                         load_block_number(record + 0x2C));
+      blocks =
+          ReadChain(name, load_block_number(record + 0x2F), size, load_block_number(record + 0x2C));
     }
     Entry* entry = parent.entry->AddChild(std::make_unique<StfsContainerEntry>(
         device_, parent.entry, info, &files_, std::move(blocks)));

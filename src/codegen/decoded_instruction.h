@@ -18,14 +18,14 @@ struct DecodedInstruction {
   // The decoder's id, or that of the common simplified form: kNop, kLi, kLis, kMr, kMflr, kMtlr,
   // kMfctr, kMtctr.
   InstructionId id = InstructionId::kNone;
-  InstructionForm form =
-      InstructionForm::kUnknown;     // Of the encoding, also when the id is a simplified one.
+  // That of the encoding, also when the id is a simplified one.
+  InstructionForm form = InstructionForm::kUnknown;
   std::optional<u32> branch_target;  // Where a direct branch goes.
 
   // As the disassembler writes it, "unknown" for a word that is no instruction.
   std::string_view mnemonic() const;
 
-  bool isBranch() const { return GetOpcodeInfo(id).category == InstructionCategory::kBranch; }
+  bool isBranch() const { return id >= InstructionId::kB && id <= InstructionId::kBcctrl; }
   // A branch that sets the link register: a call.
   bool InBranchIdSet() const;
   // The plain return, `blr`.

@@ -554,6 +554,7 @@ constexpr Opcode kOpcodes[] = {
     ROW(   0xFC1FFFFF, 0x7C0102A6, "mfxer",       kMfxer,         RT)
     ROW(   0xFC1FFFFF, 0x7C0802A6, "mflr",        kMflr,          RT)
     ROW(   0xFC1FFFFF, 0x7C0902A6, "mfctr",       kMfctr,         RT)
+    // The time base can be read as a special register and, below, by an instruction of its own.
     ROW(   0xFC1FFFFF, 0x7C0C42A6, "mftb",        kMftb,          RT)
     ROW(   0xFC1FFFFF, 0x7C0D42A6, "mftbu",       kMftbu,         RT)
     ROW(   0xFC0007FF, 0x7C0002A6, "mfspr",       kMfspr,         RT, SPR)

@@ -176,13 +176,13 @@ TEST_CASE_METHOD(Logging, "threads log while categories, sinks and the configura
     });
   }
   for (int i = 0; i < 200; ++i) {
+    if (i == 100) qel::InitLogging(dir_.path() / "log", spdlog::level::info);
     const CapturedLog log;
     qel::RegisterLogCategory(fmt::format("category {}", i).c_str());
-    if (i == 100) qel::InitLogging(dir_.path() / "log", spdlog::level::info);
     QEL_LOG_INFO(qel::log::core, "mine");
     CHECK_FALSE(log.Messages().empty());
   }
-  qel::ShutdownLogging();
+  RestartLogging();
   stop = true;
   for (std::thread& thread : threads) thread.join();
 }

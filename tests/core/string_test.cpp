@@ -3,8 +3,11 @@
 #include <qel/string/string_buffer.h>
 #include <qel/string/string_key.h>
 #include <qel/string/utf8.h>
+#include <qel/string/utf8_iterator.h>
+#include <qel/vec128.h>
 
 #include <catch2/catch_test_macros.hpp>
+#include <sstream>
 #include <unordered_map>
 
 using namespace qel::string;
@@ -85,6 +88,23 @@ TEST_CASE("text that is not UTF-8 is read as ISO-8859-1 and stops nothing") {
   CHECK(utf8_split("a\xE9/\xFF", "/") == Pieces{"a\xE9", "\xFF"});
   CHECK(utf8_count("\xE9\xFF") == 2);
   CHECK(qel::path_to_utf8("\xE9") == "\u00E9");
+}
+
+TEST_CASE("iterators walk the code points of a part of the text") {
+  const auto [begin, end] = make_citer("a\u00E4b");
+  const auto second = std::next(begin);
+  const auto [first, last] = make_citer(second, end);
+  CHECK(std::u32string(first, last) == U"\u00E4b");
+  CHECK(byte_length(first, last) == 3);
+  CHECK_THROWS_AS(make_citer(end, second), std::out_of_range);
+}
+
+TEST_CASE("a vector prints as numbers and as bits") {
+  const qel::vec128_s value = {{0x3F800000, 0x3F000000, 0, 0xC0400000}};
+  std::ostringstream bits;
+  bits << value;
+  CHECK(to_string(value) == "(1, 0.5, 0, -3)");
+  CHECK(bits.str() == "[3F800000 3F000000 00000000 C0400000]");
 }
 
 TEST_CASE("UTF-16 and UTF-8 carry every character over") {

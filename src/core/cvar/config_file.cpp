@@ -88,8 +88,9 @@ std::string SerializeWhere(Condition condition) {
     if (!condition(flag)) continue;
     const std::string value = flag.format();
     if (value == flag.default_value) continue;
-    lines +=
-        fmt::format("{} = {}\n", flag.name, flag.type == FlagType::String ? Quote(value) : value);
+    // TOML's numbers end where the signed ones do.
+    const bool quoted = flag.type == FlagType::String || flag.type == FlagType::UInt64;
+    lines += fmt::format("{} = {}\n", flag.name, quoted ? Quote(value) : value);
   }
   return lines;
 }

@@ -52,6 +52,9 @@ u64 HashCodePoints(std::string_view text, Convert convert) {
   return hash;
 }
 
+bool IsLeadSurrogate(char32_t c) { return (c & 0xFFFFFC00) == 0xD800; }
+bool IsTrailSurrogate(char32_t c) { return (c & 0xFFFFFC00) == 0xDC00; }
+
 std::string_view UpToZero(std::string_view text) { return text.substr(0, text.find('\0')); }
 
 }  // namespace
@@ -60,10 +63,9 @@ std::string to_utf8(std::u16string_view text) {
   std::string result;
   for (std::size_t i = 0; i < text.size(); ++i) {
     char32_t c = text[i];
-    if (utf8::internal::is_lead_surrogate(c) && i + 1 < text.size() &&
-        utf8::internal::is_trail_surrogate(text[i + 1])) {
-      c = 0x10000 + ((c - 0xD800) << 10) + (text[++i] - 0xDC00);
-    } else if (utf8::internal::is_surrogate(c)) {
+    if (IsLeadSurrogate(c) && i + 1 < text.size() && IsTrailSurrogate(text[i + 1])) {
+      c = 0x10000 + ((c & 0x3FF) << 10) + (text[++i] & 0x3FF);
+    } else if (IsLeadSurrogate(c) || IsTrailSurrogate(c)) {
       c = 0xFFFD;
     }
     utf8::append(c, std::back_inserter(result));

@@ -14,10 +14,16 @@ PageAccess AccessOf(const void* page) {
   return access;
 }
 
+u8* FindFreeAddresses(std::size_t length) {
+  void* const memory = AllocFixed(nullptr, length, AllocationType::kReserve, PageAccess::kNoAccess);
+  REQUIRE(DeallocFixed(memory, 0, DeallocationType::kRelease));
+  return static_cast<u8*>(memory);
+}
+
 TEST_CASE("a section's pages are committed for all its views, each with a protection of its own") {
   const FileMappingHandle section = CreateFileMappingHandle("test", 4 * kPage, false);
   REQUIRE(section != kInvalidFileMapping);
-  u8* const base = reinterpret_cast<u8*>(u64{1} << 40);
+  u8* const base = FindFreeAddresses(0x300000);
   u8* const other = base + 0x100000;
   REQUIRE(MapFileView(section, base, 4 * kPage, PageAccess::kReadWrite, 0) == base);
   REQUIRE(MapFileView(section, other, 2 * kPage, PageAccess::kReadWrite, kPage) == other);

@@ -1,6 +1,9 @@
 #include <qel/filesystem/host_file.h>
 #include <qel/platform/dynamic_library.h>
 #include <qel/platform/env.h>
+#include <qel/platform/socket.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <catch2/catch_test_macros.hpp>
 #include <filesystem>
@@ -39,6 +42,22 @@ TEST_CASE("a library is found beside the program first, whatever its ending") {
   CHECK_FALSE(moved.Load("qel_no_such_library"));
   CHECK(moved.GetRawSymbol("cos") == nullptr);
   std::filesystem::remove(beside);
+}
+
+TEST_CASE("sockets understand the guest's commands") {
+  int sockets[2];
+  REQUIRE(::socketpair(AF_UNIX, SOCK_STREAM, 0, sockets) == 0);
+  u32 value = 1;
+  auto* const argument = reinterpret_cast<u8*>(&value);
+  CHECK(qel::net::socket_ioctl(sockets[0], 0x8004667E, argument) == 0);
+  char byte;
+  CHECK(::read(sockets[0], &byte, 1) == -1);
+  REQUIRE(::write(sockets[1], "abc", 3) == 3);
+  CHECK(qel::net::socket_ioctl(sockets[0], 0x4004667F, argument) == 0);
+  CHECK(value == 3);
+  CHECK(qel::net::socket_ioctl(sockets[0], 0x12345678, argument) == -1);
+  for (const int socket : sockets) CHECK(qel::net::socket_close(socket) == 0);
+  CHECK(qel::net::socket_close(sockets[0]) == -1);
 }
 
 }  // namespace

@@ -52,3 +52,21 @@ function(qel_test name)
   target_link_libraries(${name} PRIVATE qel_options ${arg_LIBRARIES} Catch2::Catch2WithMain)
   catch_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
 endfunction()
+
+# A program for the guest: the target guest_NAME makes guest/NAME.xex in the build folder. The options are those of
+# scripts/guestcc.
+#   qel_guest_image(hello SOURCES hello.c OPTIONS --title-id=12345678)
+function(qel_guest_image name)
+  cmake_parse_arguments(arg "" "" "SOURCES;OPTIONS" ${ARGN})
+  list(TRANSFORM arg_SOURCES PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
+  file(GLOB support ${PROJECT_SOURCE_DIR}/samples/guest/* ${PROJECT_SOURCE_DIR}/samples/include/*
+    ${PROJECT_SOURCE_DIR}/src/kernel/*/exports.inc)
+  set(image ${PROJECT_BINARY_DIR}/guest/${name}.xex)
+  add_custom_command(OUTPUT ${image}
+    COMMAND ${CMAKE_COMMAND} -E make_directory ${PROJECT_BINARY_DIR}/guest
+    COMMAND ${CMAKE_COMMAND} -E env QEL_MKXEX=$<TARGET_FILE:mkxex>
+      ${PROJECT_SOURCE_DIR}/scripts/guestcc ${arg_SOURCES} -o ${image} ${arg_OPTIONS}
+    DEPENDS ${arg_SOURCES} ${support} ${PROJECT_SOURCE_DIR}/scripts/guestcc mkxex
+    VERBATIM)
+  add_custom_target(guest_${name} ALL DEPENDS ${image})
+endfunction()

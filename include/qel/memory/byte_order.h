@@ -66,6 +66,12 @@ class endian_store {
   T stored_;
 };
 
+using be_u16 = endian_store<u16>;
+using be_u32 = endian_store<u32>;
+using be_u64 = endian_store<u64>;
+using le_u16 = endian_store<u16, false>;
+using le_u32 = endian_store<u32, false>;
+
 namespace memory {
 
 // Reads a big-endian value from any address. For std::u16string: text up to its terminating zero.

@@ -9,10 +9,6 @@
 // offset is fixed and every value is big-endian unless its comment says otherwise.
 namespace qel::system {
 
-using be_u16 = endian_store<u16>;
-using be_u32 = endian_store<u32>;
-using be_u64 = endian_store<u64>;
-
 // A link of a circular doubly linked list; an empty head points to itself.
 struct X_LIST_ENTRY {
   be_u32 flink;

@@ -1,0 +1,93 @@
+#pragma once
+
+// For guest programs in C, which scripts/guestcc builds. A program defines `int guest_main(void)`; its result is the
+// exit value. A library defines `int guest_main(void* module, u32 reason)` and returns 0 to refuse.
+//
+// Functions with "..." are declared with fixed arguments, because the compiler marks calls with "..." by an
+// instruction that the recompiler does not know. What takes more than eight arguments, or numbers of 64 bits, cannot
+// be called from C: the console passes these otherwise than this compiler.
+
+typedef unsigned char u8;
+typedef unsigned short u16;
+typedef unsigned int u32;
+typedef unsigned long long u64;
+typedef int i32;
+typedef long long i64;
+typedef u32 HANDLE;
+
+// Makes `name` a place where a thread can start. A new thread's stack pointer stands at the very end of its stack, and
+// compiled functions store above it, so each start needs this step in between.
+#define GUEST_ENTRY(name, function)                                                                \
+  __asm__(                                                                                         \
+      ".section .text.entry,\"ax\",@progbits\n"                                                    \
+      ".globl " #name "\n.type " #name ",@function\n" #name                                        \
+      ":\n"                                                                                        \
+      "mflr 12\nstw 12,-8(1)\nstwu 1,-112(1)\n"                                                    \
+      "bl " #function                                                                              \
+      "\n"                                                                                         \
+      "addi 1,1,112\nlwz 12,-8(1)\nmtlr 12\nblr\n"                                                 \
+      ".size " #name ",.-" #name "\n.text\n");                                                     \
+  extern char name[]
+
+// Exports a function of a library under an ordinal and under its name.
+#define GUEST_EXPORT(ordinal, function)                                                            \
+  __asm__(".section .exports,\"\",@progbits\n.long " #ordinal "," #function "\n.asciz \"" #function \
+          "\"\n.p2align 2\n.text\n")
+
+// A variable of which each thread has its own: define it with the first, use it through the second.
+#define GUEST_THREAD_LOCAL __attribute__((section(".tls")))
+#define GUEST_LOCAL(variable)                                                                      \
+  (*(__typeof__(variable)*)(guest_thread_data() + ((char*)&(variable) - guest_tls)))
+extern char guest_tls[];
+static inline char* guest_thread_data(void) {
+  char* data;
+  __asm__("lwz %0,0(13)" : "=r"(data));
+  return data;
+}
+
+// Output.
+void OutputDebugStringA(const char* text);
+
+// Threads. A thread that is created suspended waits for NtResumeThread. With `startup` it begins there, with `start`
+// and `context` as arguments.
+#define CREATE_SUSPENDED 1u
+u32 ExCreateThread(HANDLE* handle, u32 stack_size, u32* thread_id, void* startup, void* start,
+                   void* context, u32 flags);
+void ExTerminateThread(i32 exit_code);
+u32 NtResumeThread(HANDLE thread, u32* suspend_count);
+// Times count 100 ns; negative ones from now on.
+u32 KeDelayExecutionThread(u32 mode, u32 alertable, const i64* interval);
+void KeQuerySystemTime(u64* time);
+u32 KeTlsAlloc(void);
+u32 KeTlsFree(u32 slot);
+u32 KeTlsGetValue(u32 slot);
+u32 KeTlsSetValue(u32 slot, u32 value);
+
+// Objects.
+u32 NtClose(HANDLE handle);
+u32 NtCreateEvent(HANDLE* handle, void* attributes, u32 type, u32 signalled);
+u32 NtSetEvent(HANDLE event, u32* previous_state);
+u32 NtWaitForSingleObjectEx(HANDLE object, u32 mode, u32 alertable, const i64* timeout);
+
+// Memory.
+u32 NtAllocateVirtualMemory(void** address, u32* size, u32 type, u32 protect, u32 debug);
+u32 NtFreeVirtualMemory(void** address, u32* size, u32 type, u32 debug);
+
+// Files.
+#define INVALID_HANDLE_VALUE 0xFFFFFFFFu
+#define GENERIC_READ 0x80000000u
+#define GENERIC_WRITE 0x40000000u
+#define CREATE_ALWAYS 2u
+#define OPEN_EXISTING 3u
+HANDLE CreateFileA(const char* path, u32 access, u32 share, void* security, u32 disposition,
+                   u32 flags, HANDLE pattern);
+u32 ReadFile(HANDLE file, void* buffer, u32 size, u32* read, void* overlapped);
+u32 WriteFile(HANDLE file, const void* buffer, u32 size, u32* written, void* overlapped);
+u32 CloseHandle(HANDLE handle);
+
+// Modules and the title itself.
+u32 XexLoadImage(const char* name, u32 flags, u32 version, HANDLE* module);
+u32 XexUnloadImage(HANDLE module);
+// `ordinal` may also point to a name.
+u32 XexGetProcedureAddress(HANDLE module, u32 ordinal, void** address);
+void XamLoaderTerminateTitle(void);

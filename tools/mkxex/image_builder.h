@@ -1,0 +1,36 @@
+#pragma once
+
+#include <qel/system/pe_format.h>
+#include <qel/types.h>
+
+#include <span>
+#include <string_view>
+#include <vector>
+
+namespace qel::mkxex {
+
+// Lays sections out in memory and puts the program header in front of them. All addresses are the
+// guest's.
+class ImageBuilder {
+ public:
+  explicit ImageBuilder(u32 base) : base_(base), image_(kHeaderSize) {}
+
+  // Bytes that the section has beyond the data are zeros.
+  void Place(std::string_view name, u32 address, std::span<const u8> data, u32 size,
+             u32 characteristics);
+  // Places read-only data behind everything else and gives its address.
+  u32 Append(std::string_view name, std::span<const u8> data);
+  u32 next_address() const;
+
+  const std::vector<u8>& image() const { return image_; }
+  std::vector<u8> Finish(u32 entry_point, u32 function_table, u32 function_table_size) &&;
+
+ private:
+  static constexpr u32 kHeaderSize = 0x1000;
+
+  const u32 base_;
+  std::vector<u8> image_;
+  std::vector<runtime::pe_section_header> sections_;
+};
+
+}  // namespace qel::mkxex

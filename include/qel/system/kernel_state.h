@@ -253,8 +253,4 @@ class KernelState {
 
 KernelState* kernel_state();
 
-// A guest path in the form by which modules are compared: no device, "/" between the parts, lower
-// case.
-std::string NormalizeGuestPath(std::string_view path);
-
 }  // namespace qel::system

@@ -73,4 +73,8 @@ class UserModule : public XModule {
   u32 stack_size_ = 0;
 };
 
+// A guest path in the form by which modules are compared: no device, "/" between the parts, lower
+// case.
+std::string NormalizeGuestPath(std::string_view path);
+
 }  // namespace qel::system

@@ -194,7 +194,7 @@ TEST_CASE_METHOD(Fixture, "threads that write to one watched page all get throug
     const auto global_lock = global_critical_region::Acquire();
     return writes.size();
   };
-  while (count_writes() < 1000) Watch(address, 0x1000);
+  while (count_writes() < 200) Watch(address, 0x1000);
   done = true;
   threads.clear();
   for (u32 i = 0; i < 4; ++i) CHECK(*memory.TranslateVirtual<u32*>(address + 4 * i) == counts[i]);

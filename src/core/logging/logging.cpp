@@ -22,9 +22,13 @@ using Sinks = std::vector<spdlog::sink_ptr>;
 constexpr std::size_t kMaxCategories = std::numeric_limits<u16>::max() + 1;
 constexpr std::size_t kEarlyRecords = 1024;
 
-// The table of categories as log statements read it, without the mutex: rows are complete before
-// `row_count` counts them, have their loggers before `started` is set, and do not move.
+// What log statements read without the mutex: the logger of each id, null where there is none. A
+// logger lives as long as the process, since another thread may be about to use it.
+constinit std::atomic<spdlog::logger*> loggers[kMaxCategories] = {};
 constinit std::atomic<bool> started = false;
+
+// The table of categories for readers without the mutex. Rows are complete before they are counted,
+// and do not move.
 constinit std::atomic<const LogCategoryEntry*> first_row = nullptr;
 constinit std::atomic<std::size_t> row_count = 0;
 
@@ -43,7 +47,7 @@ struct Logging {
   spdlog::sink_ptr file_sink;
   Sinks extra_sinks;
 
-  // Loggers from before ShutdownLogging, without sinks: another thread may still be writing to one.
+  // Loggers from before ShutdownLogging, without sinks.
   std::vector<std::shared_ptr<spdlog::logger>> retired;
 };
 
@@ -88,12 +92,13 @@ void ApplyLevels(const LogConfig& config, LogCategoryEntry& row) {
   if (has_own) row.explicit_level = true;
 }
 
-void MakeLogger(const Logging& state, LogCategoryEntry& row) {
+void MakeLogger(const Logging& state, LogCategoryEntry& row, std::size_t index) {
   row.logger = std::make_shared<spdlog::logger>(
       row.name, std::make_shared<spdlog::sinks::dist_sink_mt>(ChooseSinks(state, row.name)));
   ApplyLevels(state.config, row);
   spdlog::register_logger(row.logger);
   if (row.name == "core") spdlog::set_default_logger(row.logger);
+  loggers[index] = row.logger.get();
 }
 
 LogCategoryId RegisterRow(Logging& state, std::string name, std::optional<LogCategoryId> parent) {
@@ -101,7 +106,7 @@ LogCategoryId RegisterRow(Logging& state, std::string name, std::optional<LogCat
     if (state.rows[i].name == name) return {static_cast<u16>(i)};
   }
   LogCategoryEntry row{.name = std::move(name), .parent = parent};
-  if (started) MakeLogger(state, row);
+  if (started) MakeLogger(state, row, state.rows.size());
   state.rows.push_back(std::move(row));
   row_count = state.rows.size();
   return {static_cast<u16>(state.rows.size() - 1)};
@@ -210,15 +215,16 @@ std::span<const LogCategoryEntry> GetAllCategories() {
 }
 
 spdlog::logger* GetLoggerRaw(LogCategoryId id) {
-  if (!started.load(std::memory_order_acquire)) [[unlikely]] {
-    InitLoggingEarly();
-  }
-  const auto rows = GetAllCategories();
-  return id.index < rows.size() ? rows[id.index].logger.get() : nullptr;
+  spdlog::logger* logger = loggers[id.index].load(std::memory_order_acquire);
+  if (logger || started) return logger;
+  InitLoggingEarly();
+  return loggers[id.index];
 }
 
 std::shared_ptr<spdlog::logger> GetLogger(LogCategoryId id) {
-  return GetLoggerRaw(id) ? GetAllCategories()[id.index].logger : nullptr;
+  if (!GetLoggerRaw(id)) return nullptr;
+  const auto rows = GetAllCategories();
+  return id.index < rows.size() ? rows[id.index].logger : nullptr;
 }
 
 std::shared_ptr<spdlog::logger> GetLogger() { return GetLogger(log::core()); }
@@ -233,7 +239,7 @@ void InitLoggingEarly() {
                                                           : spdlog::level::warn);
   state.early_records = std::make_shared<spdlog::sinks::ringbuffer_sink_mt>(kEarlyRecords);
   state.config.level = spdlog::level::info;
-  for (LogCategoryEntry& row : state.rows) MakeLogger(state, row);
+  for (std::size_t i = 0; i < state.rows.size(); ++i) MakeLogger(state, state.rows[i], i);
   started = true;
 }
 
@@ -252,13 +258,14 @@ void InitLogging(const LogConfig& config) {
   state.file_sink = OpenFileSink(config);
   state.extra_sinks = config.sinks;
   LeaveEarlyStage(state);
-  for (LogCategoryEntry& row : state.rows) {
-    if (!row.logger) {
-      MakeLogger(state, row);
-      continue;
+  for (std::size_t i = 0; i < state.rows.size(); ++i) {
+    LogCategoryEntry& row = state.rows[i];
+    if (row.logger) {
+      SinksOf(row).set_sinks(ChooseSinks(state, row.name));
+      ApplyLevels(config, row);
+    } else {
+      MakeLogger(state, row, i);
     }
-    SinksOf(row).set_sinks(ChooseSinks(state, row.name));
-    ApplyLevels(config, row);
   }
   state.configured = true;
   started = true;
@@ -280,6 +287,7 @@ void ShutdownLogging() {
   if (!started) return;
   started = false;
   row_count = 0;
+  for (auto& logger : std::span(loggers, state.rows.size())) logger = nullptr;
   for (LogCategoryEntry& row : state.rows) {
     row.logger->flush();
     SinksOf(row).set_sinks({});

@@ -78,8 +78,17 @@ TEST_CASE_METHOD(GuestClockFixture, "the guest's system time can be set and then
         std::chrono::milliseconds(100));
 }
 
-TEST_CASE_METHOD(GuestClockFixture,
-                 "the guest's ticks keep pace with the wall clock and never go back") {
+// The wall clock and the guest's ticks at the same moment.
+std::pair<std::chrono::steady_clock::time_point, u64> ReadBothClocks() {
+  using SteadyClock = std::chrono::steady_clock;
+  while (true) {
+    const auto before = SteadyClock::now();
+    const u64 ticks = Clock::QueryGuestTickCount();
+    if (SteadyClock::now() - before < std::chrono::microseconds(20)) return {before, ticks};
+  }
+}
+
+TEST_CASE_METHOD(GuestClockFixture, "the guest's ticks keep pace and never go back") {
   std::atomic<bool> stop = false, went_back = false;
   std::vector<std::jthread> threads;
   for (int i = 0; i < 8; ++i) {
@@ -91,23 +100,17 @@ TEST_CASE_METHOD(GuestClockFixture,
       }
     });
   }
-  const auto read_both = [] {
-    return std::pair(std::chrono::steady_clock::now(), Clock::QueryGuestTickCount());
-  };
-  const auto [start, first_tick] = read_both();
+  const auto [start, first_tick] = ReadBothClocks();
   thread::Sleep(std::chrono::milliseconds(100));
-  Clock::set_guest_time_scalar(2);
-  const auto [change, middle_tick] = read_both();
-  thread::Sleep(std::chrono::milliseconds(100));
-  const auto [end, last_tick] = read_both();
+  const auto [end, last_tick] = ReadBothClocks();
+  const std::chrono::duration<double> time = end - start;
+  CHECK_THAT(static_cast<double>(last_tick - first_tick),
+             Catch::Matchers::WithinRel(50e6 * time.count(), 0.001));
+
+  for (int i = 0; i < 1000; ++i) Clock::set_guest_time_scalar(i % 2 == 0 ? 0.1 : 10);
   stop = true;
   threads.clear();
   CHECK_FALSE(went_back);
-  const std::chrono::duration<double> first_part = change - start, second_part = end - change;
-  const double expected = 50e6 * (first_part.count() + 2 * second_part.count());
-  // Either reading may have been interrupted by the other threads.
-  CHECK_THAT(static_cast<double>(last_tick - first_tick),
-             Catch::Matchers::WithinRel(expected, 0.05));
 }
 
 }  // namespace

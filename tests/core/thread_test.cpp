@@ -211,6 +211,10 @@ TEST_CASE("a thread knows itself") {
   CHECK(inner != thread.get());
 }
 
+TEST_CASE("a thread that the system refuses is null") {
+  CHECK(Thread::Create({.stack_size = u64{1} << 50}, [] {}) == nullptr);
+}
+
 TEST_CASE("a fence lets everybody through who waits, or the next one to come") {
   Fence fence;
   fence.Signal();

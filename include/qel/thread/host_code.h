@@ -7,14 +7,10 @@
 // Where a thread may be suspended or terminated by another one.
 //
 // A thread that stops in the middle of host code may hold the allocator's lock, a log's or the
-// kernel's, and then the whole program stops with it. So a thread carries a depth of host code, and
-// a request to stop takes effect only
-//
-//   - while the depth is 0, which means that it runs guest code: at once;
-//   - at the return to depth 0, when it ran host code;
-//   - while it is blocked in a wait or a sleep of this layer (qel/thread/wait.h), which therefore
-//   nobody
-//     calls with a lock held.
+// kernel's, and then the whole program stops with it. So a thread carries a depth of host code. At
+// depth 0 it runs guest code, and a request to stop takes effect at once; in host code, at the
+// return to depth 0. Only a thread that is blocked in a wait or a sleep of qel/thread/wait.h stops
+// in there, whatever its depth, which is why nobody holds a lock over one.
 //
 // Threads start in host code, at depth 1. Whoever calls guest code sets the depth aside with a
 // GuestCodeScope, and every runtime function that guest code can call opens a HostCodeScope:

@@ -60,7 +60,8 @@ class Thread : public WaitHandle {
   static Thread* GetCurrentThread();
 
   // Ends the calling thread without running the destructors of the frames below. Thread-local
-  // objects are destroyed, and mutants that it owns are abandoned.
+  // objects are destroyed, and mutants that it owns are abandoned. The system keeps no exit code;
+  // it is here for the reader.
   [[noreturn]] static void Exit(int exit_code);
 
   virtual u32 system_id() const = 0;

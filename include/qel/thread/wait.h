@@ -15,8 +15,8 @@
 // Time-outs are the low 32 bits of the count of milliseconds: 0 only tests, 0xFFFFFFFF (that is, -1
 // or milliseconds::max()) waits without end.
 //
-// An alertable wait that would have to block runs the callbacks queued for its thread instead
-// (Thread:: QueueUserCallback, timers), all of them, and ends with kUserCallback.
+// An alertable wait that would have to block runs instead all callbacks that are queued for its
+// thread, by Thread::QueueUserCallback or by timers, and ends with kUserCallback.
 //
 // Suspended and terminated threads stop inside a wait, so hold no lock when you call one.
 namespace qel::thread {

@@ -32,10 +32,15 @@ constinit thread_local ThreadObject* current_thread = nullptr;
 const int kSuspendSignal = SIGRTMIN + 5;
 const int kExitSignal = SIGRTMIN + 6;
 
-// The thread has seen every request up to `wakeups`.
-void AnswerRequests(ThreadObject& thread, u32 wakeups) {
-  thread.seen_wakeups = wakeups;
-  FutexWake(&thread.seen_wakeups);
+// Tells those who asked the thread to stop that it knows.
+void AnswerStopRequests(ThreadObject& thread) {
+  const u32 requests = thread.stop_requests;
+  u32 answers = thread.stop_answers;
+  // A signal that comes in here may answer more.
+  while (static_cast<i32>(requests - answers) > 0 &&
+         !thread.stop_answers.compare_exchange_weak(answers, requests)) {
+  }
+  FutexWake(&thread.stop_answers);
 }
 
 void OnStopSignal(int) {
@@ -46,7 +51,7 @@ void OnStopSignal(int) {
     detail::HonorStopRequests();
   } else {
     detail::host_code.stop_pending.store(true, std::memory_order_relaxed);
-    AnswerRequests(*thread, thread->wakeups);
+    AnswerStopRequests(*thread);
   }
   errno = saved_errno;
 }
@@ -61,7 +66,7 @@ void EndThread(void* argument) {
   thread.ended = true;
   dropped.swap(thread.callbacks);
   for (MutantObject* mutant : std::exchange(thread.mutants, {})) mutant->Abandon(lock);
-  AnswerRequests(thread, thread.wakeups);
+  AnswerStopRequests(thread);
   thread.ServeWaiters(lock);
   thread.Release();
 }
@@ -178,7 +183,7 @@ class ThreadHandle final : public Handle<Thread, ThreadObject> {
     if (object_.ended) return false;
     const u32 count = object_.suspend_count++;
     if (previous_suspend_count) *previous_suspend_count = count;
-    const u32 request = is_self ? 0 : Interrupt(lock, kSuspendSignal);
+    const u32 request = is_self ? 0 : RequestStop(lock, kSuspendSignal);
     lock.Unlock();
     if (is_self) {
       detail::HonorStopRequests();
@@ -197,15 +202,16 @@ class ThreadHandle final : public Handle<Thread, ThreadObject> {
       DispatcherLock lock;
       if (object_.ended) return;
       if (!object_.ending) object_.exit_requested = true;
-      Interrupt(lock, kExitSignal);
+      RequestStop(lock, kExitSignal);
     } while (Wait(this, false, kPatience) == WaitResult::kTimeout);
   }
 
  private:
-  // Has the thread look at its requests, whatever it does. Gives the number to wait for an answer
-  // to.
-  u32 Interrupt(DispatcherLock& lock, int signal) {
-    const u32 request = lock.Wake(object_);
+  // Has the thread look whether it is to stop, whatever it does. Gives the number to await the
+  // answer to.
+  u32 RequestStop(DispatcherLock& lock, int signal) {
+    const u32 request = ++object_.stop_requests;
+    lock.Wake(object_);
     // A thread that has not started yet looks when it does. One that has cannot end while we hold
     // the lock.
     if (object_.system_id != 0) tgkill(getpid(), object_.system_id, signal);
@@ -214,9 +220,9 @@ class ThreadHandle final : public Handle<Thread, ThreadObject> {
 
   void AwaitAnswer(u32 request) {
     while (true) {
-      const u32 seen = object_.seen_wakeups;
-      if (static_cast<i32>(seen - request) >= 0) return;
-      FutexWait(object_.seen_wakeups, seen);
+      const u32 answers = object_.stop_answers;
+      if (static_cast<i32>(answers - request) >= 0) return;
+      FutexWait(object_.stop_answers, answers);
     }
   }
 };
@@ -239,7 +245,7 @@ void detail::HonorStopRequests() {
   host_code.stop_pending.store(false, std::memory_order_relaxed);
   while (true) {
     const u32 wakeups = thread.wakeups;
-    AnswerRequests(thread, wakeups);
+    AnswerStopRequests(thread);
     if (thread.exit_requested) Thread::Exit(0);
     if (thread.suspend_count == 0) return;
     FutexWait(thread.wakeups, wakeups);

@@ -19,6 +19,13 @@ namespace {
 constexpr u32 kNoId = 0xFFFFFFFF;
 thread_local u32 current_id = kNoId;
 
+WaitResult WaitForNothing(std::chrono::microseconds duration, bool is_alertable) {
+  const auto ms = std::chrono::duration_cast<std::chrono::milliseconds>(duration);
+  ThreadObject& thread = CurrentThread();
+  DispatcherLock lock;
+  return WaitForObjects(lock, thread, {}, false, is_alertable, static_cast<u32>(ms.count())).result;
+}
+
 }  // namespace
 
 void UsePreciseSleeps() { prctl(PR_SET_TIMERSLACK, 1, 0, 0, 0); }
@@ -57,32 +64,18 @@ void MaybeYield() {
 
 void SyncMemory() { std::atomic_thread_fence(std::memory_order_seq_cst); }
 
-namespace {
-
-// Blocks for whole milliseconds; none only yields.
-SleepResult SleepInDispatcher(std::chrono::microseconds duration, bool is_alertable) {
-  const auto ms = std::chrono::duration_cast<std::chrono::milliseconds>(duration);
-  ThreadObject& thread = CurrentThread();
-  DispatcherLock lock;
-  const WaitOutcome outcome =
-      WaitForObjects(lock, thread, {}, false, is_alertable, static_cast<u32>(ms.count()));
-  if (ms.count() == 0) MaybeYield();
-  return outcome.result == WaitResult::kUserCallback ? SleepResult::kAlerted
-                                                     : SleepResult::kSuccess;
-}
-
-}  // namespace
-
 void Sleep(std::chrono::microseconds duration) {
   if (duration < std::chrono::milliseconds(1)) {
     MaybeYield();
   } else {
-    SleepInDispatcher(duration, false);
+    WaitForNothing(duration, false);
   }
 }
 
 SleepResult AlertableSleep(std::chrono::microseconds duration) {
-  return SleepInDispatcher(duration, true);
+  if (WaitForNothing(duration, true) == WaitResult::kUserCallback) return SleepResult::kAlerted;
+  if (duration < std::chrono::milliseconds(1)) MaybeYield();
+  return SleepResult::kSuccess;
 }
 
 u32 AllocateTlsHandle() {

@@ -18,13 +18,13 @@ void DispatcherLock::Unlock() {
   woken_count_ = 0;
 }
 
-u32 DispatcherLock::Wake(ThreadObject& thread) {
+void DispatcherLock::Wake(ThreadObject& thread) {
+  ++thread.wakeups;
   if (woken_count_ == woken_.size()) {
     FutexWake(&thread.wakeups);
   } else {
     woken_[woken_count_++] = &thread.wakeups;
   }
-  return ++thread.wakeups;
 }
 
 // One thread's wait, on that thread's stack. Guarded by the dispatcher lock.

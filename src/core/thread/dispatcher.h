@@ -43,9 +43,8 @@ class DispatcherLock {
   void Lock() { lock_.lock(); }
   void Unlock();
 
-  // Has the thread look at its state, once the lock is free for it. Gives the number of this
-  // wake-up.
-  u32 Wake(ThreadObject& thread);
+  // Has the thread look at its state, once the lock is free for it.
+  void Wake(ThreadObject& thread);
 
  private:
   static constinit std::mutex mutex_;
@@ -117,10 +116,11 @@ class ThreadObject final : public Object {
   std::atomic<u32> suspend_count{0};
   std::atomic<bool> exit_requested{false};
 
-  // Counts wake-ups; the thread sleeps on this word. `seen_wakeups` is the last one it has
-  // answered, on which those sleep who stop the thread.
+  // Counts wake-ups. The thread sleeps on this word.
   std::atomic<u32> wakeups{0};
-  std::atomic<u32> seen_wakeups{0};
+  // Count the requests to look whether it is to stop. Those who made one sleep on the answers.
+  std::atomic<u32> stop_requests{0};
+  std::atomic<u32> stop_answers{0};
 
   std::atomic<u32> system_id{0};  // 0 until the thread has started
   std::atomic<int> priority{0};

@@ -52,16 +52,34 @@ class TimerObject final : public EventObject {
  public:
   explicit TimerObject(bool manual_reset) : EventObject(manual_reset, false) {}
 
-  // Both take what was set before out of everybody's hands, and leave it to the caller to destroy:
-  // it may run any code, which the lock does not allow.
-  struct Removed {
+  // What the timer was set to call. The caller destroys it after giving up the lock, which a
+  // callback's destructor must not find taken.
+  struct Callbacks {
     SharedCallback callback;
     std::list<QueuedCallback> queued;
   };
 
-  Removed Set(DispatcherLock& lock, ThreadObject& thread, SteadyClock::time_point due,
-              std::chrono::milliseconds period, SharedCallback callback) {
-    Removed removed = Cancel();
+  Callbacks RemoveCallbacks() {
+    Callbacks removed{std::move(callback_), {}};
+    if (!thread_) return removed;
+    for (auto next = thread_->callbacks.begin(); next != thread_->callbacks.end();) {
+      const auto callback = next++;
+      if (callback->timer == this) {
+        removed.queued.splice(removed.queued.end(), thread_->callbacks, callback);
+      }
+    }
+    return removed;
+  }
+
+  // Both want the callbacks removed before.
+  void Disarm() {
+    if (!thread_) return;
+    TimerService::Get().Erase({due_, this});
+    std::exchange(thread_, nullptr)->Release();
+  }
+  void Arm(DispatcherLock& lock, ThreadObject& thread, SteadyClock::time_point due,
+           std::chrono::milliseconds period, SharedCallback callback) {
+    Disarm();
     Reset();
     due_ = due;
     period_ = period;
@@ -74,22 +92,6 @@ class TimerObject final : public EventObject {
     } else {
       TimerService::Get().Insert(lock, {due_, this});
     }
-    return removed;
-  }
-
-  Removed Cancel() {
-    Removed removed;
-    if (!thread_) return removed;
-    TimerService::Get().Erase({due_, this});
-    removed.callback = std::move(callback_);
-    for (auto next = thread_->callbacks.begin(); next != thread_->callbacks.end();) {
-      const auto callback = next++;
-      if (callback->timer == this) {
-        removed.queued.splice(removed.queued.end(), thread_->callbacks, callback);
-      }
-    }
-    std::exchange(thread_, nullptr)->Release();
-    return removed;
   }
 
   // At the due time, when the service holds no entry for the timer.
@@ -109,7 +111,7 @@ class TimerObject final : public EventObject {
   bool Signal(DispatcherLock& lock, ThreadObject& thread) override { return false; }
 
  private:
-  ~TimerObject() override { Cancel(); }
+  ~TimerObject() override { Disarm(); }
 
   bool IsQueued() const {
     return std::ranges::any_of(
@@ -150,7 +152,12 @@ SteadyClock::time_point After(Timer::RelativeTime time) {
 class TimerHandle final : public Handle<Timer, TimerObject> {
  public:
   using Handle::Handle;
-  ~TimerHandle() override { Cancel(); }
+  // Threads that wait for the timer still see it expire, but nobody is called.
+  ~TimerHandle() override {
+    TimerObject::Callbacks removed;
+    DispatcherLock lock;
+    removed = object_.RemoveCallbacks();
+  }
 
   bool SetOnceAfter(RelativeTime due, Callback callback) override {
     return Set(After(due), {}, std::move(callback));
@@ -175,9 +182,10 @@ class TimerHandle final : public Handle<Timer, TimerObject> {
   }
 
   bool Cancel() override {
-    TimerObject::Removed removed;
+    TimerObject::Callbacks removed;
     DispatcherLock lock;
-    removed = object_.Cancel();
+    removed = object_.RemoveCallbacks();
+    object_.Disarm();
     return true;
   }
 
@@ -187,9 +195,10 @@ class TimerHandle final : public Handle<Timer, TimerObject> {
     SharedCallback shared;
     if (callback) shared = std::make_shared<const Callback>(std::move(callback));
     ThreadObject& thread = CurrentThread();
-    TimerObject::Removed removed;
+    TimerObject::Callbacks removed;
     DispatcherLock lock;
-    removed = object_.Set(lock, thread, due, period, std::move(shared));
+    removed = object_.RemoveCallbacks();
+    object_.Arm(lock, thread, due, period, std::move(shared));
     return true;
   }
 };

@@ -27,6 +27,8 @@ class ImGuiDrawer;
 
 namespace qel {
 
+class Runtime;
+
 namespace system {
 class XThread;
 }

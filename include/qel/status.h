@@ -7,9 +7,12 @@
 namespace qel::status {
 
 inline constexpr X_STATUS kSuccess = 0x00000000;
+inline constexpr X_STATUS kUserApc = 0x000000C0;
+inline constexpr X_STATUS kUnsuccessful = 0xC0000001;
 inline constexpr X_STATUS kNotImplemented = 0xC0000002;
 inline constexpr X_STATUS kNoSuchFile = 0xC000000F;
 inline constexpr X_STATUS kEndOfFile = 0xC0000011;
+inline constexpr X_STATUS kNoMemory = 0xC0000017;
 inline constexpr X_STATUS kAccessDenied = 0xC0000022;
 inline constexpr X_STATUS kObjectNameCollision = 0xC0000035;
 inline constexpr X_STATUS kFileIsADirectory = 0xC00000BA;

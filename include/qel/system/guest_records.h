@@ -57,6 +57,37 @@ static_assert(offsetof(X_KPROCESS, default_stack_size) == 28);
 static_assert(offsetof(X_KPROCESS, process_type) == 47);
 static_assert(offsetof(X_KPROCESS, free_tls_slots) == 48);
 
+struct X_OBJECT_TYPE {
+  u8 unknown_00[24];
+  char tag[4];
+};
+static_assert(sizeof(X_OBJECT_TYPE) == 28);
+
+// The kernel's own data, as far as its exported variables and records of the guest point to it.
+struct X_KERNEL_GLOBALS {
+  X_OBJECT_TYPE thread_type;
+  X_OBJECT_TYPE event_type;
+  X_OBJECT_TYPE mutant_type;
+  X_OBJECT_TYPE semaphore_type;
+  X_OBJECT_TYPE timer_type;
+  X_OBJECT_TYPE io_completion_type;
+  X_OBJECT_TYPE io_device_type;
+  X_OBJECT_TYPE io_file_type;
+  X_OBJECT_TYPE directory_type;
+  X_OBJECT_TYPE symbolic_link_type;
+  X_DISPATCH_HEADER default_object;
+  X_KPROCESS idle_process;
+  X_KPROCESS title_process;
+  X_KPROCESS system_process;
+  u8 unknown_248[8];
+  X_KSPINLOCK tls_lock;  // guards the processes' free_tls_slots
+  X_DISPATCH_HEADER unknown_254;
+};
+static_assert(sizeof(X_KERNEL_GLOBALS) == 612);
+static_assert(offsetof(X_KERNEL_GLOBALS, default_object) == 280);
+static_assert(offsetof(X_KERNEL_GLOBALS, title_process) == 392);
+static_assert(offsetof(X_KERNEL_GLOBALS, tls_lock) == 592);
+
 // The processor as its running thread sees it; r13 of that thread holds the address.
 struct X_KPCR {
   be_u32 tls_static_address;
@@ -162,7 +193,7 @@ static_assert(offsetof(X_KTHREAD, last_error) == 0x160);
 static_assert(offsetof(X_KTHREAD, creation_flags) == 0x16C);
 static_assert(offsetof(X_KTHREAD, unknown_17C) == 0x17C);
 
-// An asynchronous procedure call, queued on one thread.
+// An asynchronous procedure call, queued on one thread. See qel/system/apc.h.
 struct XAPC {
   u8 type;
   u8 unknown_01;
@@ -177,6 +208,18 @@ struct XAPC {
   be_u32 arguments[2];
 };
 static_assert(sizeof(XAPC) == 40);
+
+// What the guest is told of a call that completes later.
+struct XAM_OVERLAPPED {
+  be_u32 result;
+  be_u32 length;
+  be_u32 context;  // the handle of the thread that started the call
+  be_u32 event;
+  be_u32 completion_routine;
+  be_u32 completion_context;
+  be_u32 extended_error;
+};
+static_assert(sizeof(XAM_OVERLAPPED) == 28);
 
 // A loaded module; its address is the handle that guest code knows the module by.
 struct X_LDR_DATA_TABLE_ENTRY {
@@ -197,17 +240,5 @@ static_assert(offsetof(X_LDR_DATA_TABLE_ENTRY, dll_base) == 0x18);
 static_assert(offsetof(X_LDR_DATA_TABLE_ENTRY, image_size) == 0x38);
 static_assert(offsetof(X_LDR_DATA_TABLE_ENTRY, handle) == 0x48);
 static_assert(offsetof(X_LDR_DATA_TABLE_ENTRY, xex_header) == 0x58);
-
-// The record through which a system-library call reports that it is done.
-struct XAM_OVERLAPPED {
-  be_u32 result;
-  be_u32 length;
-  be_u32 context;
-  be_u32 event;
-  be_u32 completion_routine;
-  be_u32 completion_context;
-  be_u32 extended_error;
-};
-static_assert(sizeof(XAM_OVERLAPPED) == 28);
 
 }  // namespace qel::system

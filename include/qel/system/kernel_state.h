@@ -1,5 +1,6 @@
 #pragma once
 
+#include <qel/platform/dynamic_library.h>
 #include <qel/system/guest_records.h>
 #include <qel/system/object_table.h>
 #include <qel/system/xobject.h>
@@ -24,9 +25,6 @@ class Runtime;
 }
 namespace qel::filesystem {
 class VirtualFileSystem;
-}
-namespace qel::platform {
-class DynamicLibrary;
 }
 namespace qel::runtime {
 class FunctionDispatcher;
@@ -55,6 +53,7 @@ class ContentManager;
 class UserProfile;
 }  // namespace xam
 
+// A guest routine that wants to hear of the title's end.
 struct TerminateNotification {
   u32 guest_routine;
   u32 priority;
@@ -62,7 +61,7 @@ struct TerminateNotification {
 
 // One guest fiber; the registry's key is its context's guest address.
 struct FiberInfo {
-  thread::Fiber* host_fiber;
+  thread::Fiber* host_fiber;  // null when there is none, or when its thread has ended
   u32 id;
   u32 context_address;
   u32 stack_base;
@@ -106,11 +105,11 @@ class KernelState {
   AchievementManager* achievements() const { return achievements_.get(); }
   bool is_terminating_title() const { return terminating_title_.load(std::memory_order_acquire); }
 
-  // The guest's view of the kernel: object types and processes, in guest memory.
+  // The guest's view of the kernel: a X_KERNEL_GLOBALS and the processes in it.
   u32 GetKernelGuestGlobals() const { return guest_globals_; }
+  u32 process_info_block_address() const { return guest_globals_; }
   u32 GetTitleProcess() const;
   u32 GetSystemProcess() const;
-  u32 process_info_block_address() const { return guest_globals_; }
   u32 process_type() const;
   void set_process_type(u32 type);
 
@@ -125,10 +124,6 @@ class KernelState {
   object_ref<UserModule> GetExecutableModule() const;
   void SetExecutableModule(object_ref<UserModule> module);
   void LoadKernelModule(object_ref<KernelModule> module);
-  template <typename T>
-  void LoadKernelModule() {
-    LoadKernelModule(object_ref<KernelModule>(new T(emulator_, this)));
-  }
   object_ref<UserModule> LoadUserModule(std::string_view path, bool run_entry_point = true);
   void UnloadUserModule(const object_ref<UserModule>& module, bool run_entry_point = true);
   // Announces the host library that holds a guest library's recompiled functions.
@@ -139,15 +134,20 @@ class KernelState {
   object_ref<XThread> PrepareModuleLaunch(object_ref<UserModule> module);
   object_ref<XThread> LaunchModule(object_ref<UserModule> module);
 
-  // Threads.
+  // Threads. One is registered for as long as its object lives, and executes for as long as it has
+  // a host thread.
   void RegisterThread(XThread* thread);
   void UnregisterThread(XThread* thread);
   object_ref<XThread> GetThreadByID(u32 thread_id);
   void OnThreadExecute(XThread* thread);
-  void OnThreadExit(XThread* thread);
-  // Stops the title's guest threads. Called on one of them, it ends that one too and does not
-  // return.
+  // The host thread has left its stack. The kernel drops the reference that it held.
+  void OnThreadExit(object_ref<XThread> thread);
+  // Asks the title's guest threads to end. They do at their next wait; one that never waits goes on
+  // when the time is over. Called on a guest thread, it ends that one too and does not return.
   void TerminateTitle();
+  // Ends every guest thread, whatever it does, and returns when none is left. For the host, before
+  // it takes down what guest code uses.
+  void EndGuestThreads();
 
   // Thread-local slots; 0xFFFFFFFF when none is free.
   u32 AllocateTLS(PPCContext* context);
@@ -170,7 +170,8 @@ class KernelState {
   u64 GetAchievementUnlockTime(u32 id) const;
   std::vector<AchievementInfo> loaded_achievements() const;
 
-  // Notifications.
+  // Notifications. A listener is registered until it is destroyed, which it is when its last handle
+  // closes; the registry holds no reference.
   void RegisterNotifyListener(XNotifyListener* listener);
   void UnregisterNotifyListener(XNotifyListener* listener);
   void BroadcastNotification(u32 id, u32 data);
@@ -201,16 +202,30 @@ class KernelState {
   bool Restore(stream::ByteStream* stream);
 
  private:
+  X_KERNEL_GLOBALS* guest_globals() const;
   void InitializeGuestGlobals();
-  void InitializeProcess(X_KPROCESS* process, u32 type, u8 a, u8 b, u8 c);
-  void SetProcessTLSVars(X_KPROCESS* process, u32 slot_count, u32 unused, u32 raw_data_address);
+  void InitializeProcess(u32 address, u8 type, u8 a, u8 b, u8 c);
+  void SetProcessTLSVars(X_KPROCESS* process, u32 slot_count, u32 raw_data_address);
+  void DescribeTitleProcess();
+  void PublishExecutableModule();
+  void DestroyFibers();
   void LoadAchievementsData();
+  u32 SaveThreads(stream::ByteStream* stream);
+  u32 SaveObjects(stream::ByteStream* stream);
+
   void StartDispatchThread();
   void StopDispatchThread();
   int RunDispatchThread();
+
+  std::vector<object_ref<XThread>> GetExecutingGuestThreads();
   void SignalAllWaitableObjects();
   void WaitForThreadsToExit(const std::vector<object_ref<XThread>>& threads, u32 timeout_ms);
-  bool BindRecompiledModule(const RecompiledModuleInfo& info, UserModule* module);
+
+  std::string ResolveModulePath(std::string_view path) const;
+  object_ref<UserModule> FindUserModule(std::string_view path) const;
+  object_ref<UserModule> LoadNewUserModule(const std::string& path);
+  bool BindRecompiledModule(const RecompiledModuleInfo& info, const UserModule& module);
+  bool RunLibraryEntryPoint(const UserModule& module, bool attach);
 
   Runtime* const emulator_;
   memory::Memory* const memory_;
@@ -226,7 +241,8 @@ class KernelState {
   // Everything below is guarded by the global critical region, but for what says otherwise.
   util::ObjectTable object_table_;
   std::unordered_map<u32, XThread*> threads_by_id_;
-  std::vector<object_ref<XNotifyListener>> notify_listeners_;
+  std::unordered_set<XThread*> executing_threads_;  // each holds a reference to itself
+  std::vector<XNotifyListener*> notify_listeners_;
   bool startup_notified_ = false;
   std::vector<TerminateNotification> terminate_notifications_;
   std::unordered_map<u32, FiberInfo> fibers_;
@@ -247,8 +263,7 @@ class KernelState {
   std::list<std::function<void()>> dispatch_queue_;
 
   std::mutex fiber_names_mutex_;
-  std::unordered_map<u32, std::unique_ptr<std::string>>
-      fiber_names_;  // guarded by fiber_names_mutex_
+  std::unordered_map<u32, std::string> fiber_names_;  // guarded by fiber_names_mutex_
 };
 
 KernelState* kernel_state();

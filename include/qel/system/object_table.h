@@ -11,14 +11,16 @@
 namespace qel::system::util {
 
 // The guest's handles. A handle counts how often it was opened; while the count is above 0 the
-// table holds a reference to the object. Everything here is guarded by the global critical region.
+// table holds a reference to the object. Everything here is guarded by the global critical region;
+// objects are destroyed outside it, unless the caller holds it.
 class ObjectTable {
  public:
   ObjectTable() = default;
-  ~ObjectTable();
+  ~ObjectTable() { Reset(); }
   ObjectTable(const ObjectTable&) = delete;
   ObjectTable& operator=(const ObjectTable&) = delete;
 
+  // Opens a further handle.
   X_STATUS AddHandle(XObject* object, u32* handle_out);
   X_STATUS DuplicateHandle(u32 handle, u32* handle_out);
   X_STATUS RetainHandle(u32 handle);
@@ -32,9 +34,7 @@ class ObjectTable {
   // Null also when the object is of another kind.
   template <typename T>
   object_ref<T> LookupObject(u32 handle, bool already_locked = false) {
-    object_ref<XObject> object = LookupObject(handle, already_locked);
-    if (!object || object->type() != T::kObjectType) return nullptr;
-    return object_ref<T>(static_cast<T*>(object.release()));
+    return XObject::object_cast<T>(LookupObject(handle, already_locked));
   }
 
   std::vector<object_ref<XObject>> GetObjectsByType(XObject::Type type);
@@ -48,30 +48,60 @@ class ObjectTable {
   }
   std::vector<object_ref<XObject>> GetAllObjects();
 
-  // Names compare without regard to case. A name holds no reference.
+  // Names compare without regard to case, and last as long as the object has an open handle.
   X_STATUS AddNameMapping(std::string_view name, u32 handle);
   void RemoveNameMapping(std::string_view name);
+  // Opens the object of that name once more.
   X_STATUS GetObjectByName(std::string_view name, u32* handle_out);
 
+  // Objects save their handles themselves. The table's part keeps the handles of those that are
+  // still to be restored from being given out.
   bool Save(stream::ByteStream* stream);
   bool Restore(stream::ByteStream* stream);
-  // Puts a restored object back under the handle it had.
-  X_STATUS RestoreHandle(u32 handle, XObject* object);
   // Closes every handle.
   void Reset();
 
  private:
+  friend class system::XObject;
+
+  static constexpr u32 kNone = 0xFFFFFFFF;
+
   struct Slot {
     XObject* object = nullptr;
     u32 open_count = 0;
+    // The next free slot, or the next of the same object.
+    u32 next = kNone;
+  };
+  struct SavedHandle {
+    u32 handle;
+    u32 open_count;
   };
 
+  // Handles are multiples of 4, from 4 up. All of this wants the lock.
+  static u32 HandleOf(u32 index) { return (index + 1) * 4; }
+  static u32 IndexOf(u32 handle) { return handle / 4 - 1; }
   Slot* FindSlot(u32 handle);
-  u32 FindFreeSlot();
+  void FreeSlot(u32 index);
+  void TieToObject(u32 index, XObject* object, u32 open_count);
+  // Gives the table's reference.
+  object_ref<XObject> Close(u32 handle);
+
+  // The handles of one object, first to last.
+  std::vector<SavedHandle> GetHandles(const XObject* object);
+  bool RestoreHandle(SavedHandle saved, XObject* object);
+
+  // The handle of the object behind a record, or 0.
+  u32 FindRecord(const void* record);
+  // Gives the handle that the record had before, or 0.
+  u32 AddRecord(const void* record, u32 handle);
 
   std::vector<Slot> slots_;
-  u32 last_free_slot_ = 0;
+  // A closed handle is given out again as late as possible: guest code may still use it by mistake.
+  u32 first_free_ = kNone;
+  u32 last_free_ = kNone;
   std::unordered_map<string::string_key_case, u32> names_;
+  // Handles by the place of the object's record in guest memory.
+  std::unordered_map<const void*, u32> records_;
 };
 
 }  // namespace qel::system::util

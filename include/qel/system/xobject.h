@@ -3,9 +3,10 @@
 #include <qel/types.h>
 
 #include <atomic>
+#include <cstddef>
+#include <span>
 #include <string>
 #include <utility>
-#include <vector>
 
 namespace qel::memory {
 class Memory;
@@ -20,6 +21,9 @@ class WaitHandle;
 namespace qel::system {
 
 class KernelState;
+namespace util {
+class ObjectTable;
+}
 
 // One reference to a kernel object, or none. Copying retains, destroying releases.
 template <typename T>
@@ -72,6 +76,10 @@ object_ref<T> make_object(Args&&... args) {
 
 // The base of every kernel object. An object lives while somebody holds a reference; the handle
 // table holds one for as long as one of the object's handles is open.
+//
+// Guest code knows an object by a handle, by the address of its record in guest memory, or both.
+// Records of events and the like begin with an X_DISPATCH_HEADER. Guest code may also make such a
+// record itself; its object is then made when the kernel first hears of it.
 class XObject {
  public:
   enum class Type : u32 {
@@ -100,7 +108,8 @@ class XObject {
   XObject(const XObject&) = delete;
   XObject& operator=(const XObject&) = delete;
 
-  virtual bool Save(stream::ByteStream* stream);
+  // False, with nothing that Restore could use, for kinds and states that cannot be saved.
+  virtual bool Save(stream::ByteStream* stream) { return false; }
   // Called on the waiting thread when a wait on this object has succeeded.
   virtual void WaitCallback() {}
   // What a wait on this object waits on; null when it cannot be waited on, and then a wait succeeds
@@ -114,79 +123,114 @@ class XObject {
   // Objects that the guest never created; saved states leave them out.
   bool is_host_object() const { return host_object_; }
 
+  // The name that the object table knows it by, or empty.
   const std::string& object_name() const { return object_name_; }
-  void set_object_name(std::string name) { object_name_ = std::move(name); }
 
-  // The first handle, or 0.
-  u32 handle() const { return handles_.empty() ? 0 : handles_.front(); }
-  // Kept by the object table, under the global critical region.
-  std::vector<u32>& handles() { return handles_; }
+  // The first open handle, or 0.
+  u32 handle() const { return handle_.load(std::memory_order_relaxed); }
 
-  void Retain();
-  void Release();
+  void Retain() { references_.fetch_add(1, std::memory_order_relaxed); }
+  void Release() {
+    if (references_.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
+  }
   // One count more or less on the first handle.
   void RetainHandle();
   bool ReleaseHandle();
 
   // The guest's record of this object, or 0.
-  u32 guest_object() const { return guest_object_; }
+  u32 guest_object() const;
   template <typename T>
   T* guest_record() const {
-    return reinterpret_cast<T*>(guest_record_);
+    return reinterpret_cast<T*>(guest_record_.load(std::memory_order_acquire));
   }
+  // The same, but an object that the guest has known by its handle only gets a record now. 0 when
+  // there is no memory. Who gives the address to guest code keeps a count on the handle for it:
+  // GetNativeObject finds only objects with an open handle.
+  u32 GetOrCreateGuestObject();
 
-  // Waits until the object is signalled. `timeout` is a guest time in units of 100 ns (negative:
-  // relative), null for no limit. 0 signalled, 0x80 abandoned, 0xC0 a user callback ran, 0x102
-  // timed out.
-  X_STATUS Wait(u32 wait_reason, u32 processor_mode, u32 alertable, const u64* timeout);
-  static X_STATUS SignalAndWait(XObject* signal_object, XObject* wait_object, u32 wait_reason,
-                                u32 processor_mode, u32 alertable, const u64* timeout);
-  static X_STATUS WaitMultiple(u32 count, XObject** objects, u32 wait_type, u32 wait_reason,
-                               u32 processor_mode, u32 alertable, const u64* timeout);
-
-  // The kernel object behind a record that guest code made itself, created on first use. The caller
-  // gets a reference.
-  static object_ref<XObject> GetNativeObject(KernelState* kernel_state, void* guest_record,
-                                             i32 as_type = -1);
+  // The object behind a record in guest memory, made on first use when guest code has initialised
+  // the record itself. Null for a record that is nothing to wait for.
+  static object_ref<XObject> GetNativeObject(KernelState* kernel_state, void* record);
+  // Null also when the object is of another kind.
   template <typename T>
-  static object_ref<T> GetNativeObject(KernelState* kernel_state, void* guest_record,
-                                       i32 as_type = -1) {
-    object_ref<XObject> object = GetNativeObject(kernel_state, guest_record, as_type);
+  static object_ref<T> GetNativeObject(KernelState* kernel_state, void* record) {
+    return object_cast<T>(GetNativeObject(kernel_state, record));
+  }
+  template <typename T>
+  static object_ref<T> object_cast(object_ref<XObject> object) {
     if (!object || object->type() != T::kObjectType) return nullptr;
     return object_ref<T>(static_cast<T*>(object.release()));
   }
 
+  // Waits until the object is signalled. `timeout` is in units of 100 ns, null for no limit:
+  // negative for a duration of the guest's clock, anything else has passed already. 0 signalled,
+  // 0x80 abandoned, 0xC0 a user callback ran, 0x102 timed out.
+  //
+  // A wait ends a guest thread without unwinding when the thread or its title is terminated. Kernel
+  // calls therefore use the functions below, which take over the caller's references and release
+  // them even then.
+  X_STATUS Wait(u32 wait_reason, u32 processor_mode, u32 alertable, const u64* timeout);
+  static X_STATUS WaitFor(object_ref<XObject> object, u32 wait_reason, u32 processor_mode,
+                          u32 alertable, const u64* timeout);
+  // Sets, or releases once, the first object and waits for the other, with nothing in between.
+  static X_STATUS SignalAndWait(object_ref<XObject> signal_object, object_ref<XObject> wait_object,
+                                u32 wait_reason, u32 processor_mode, u32 alertable,
+                                const u64* timeout);
+  // Waits for all objects when `wait_type` is 0, else for one; the status then counts up from 0 or
+  // 0x80 by its index. At most 64 objects, and for all of them none twice.
+  static X_STATUS WaitMultiple(std::span<object_ref<XObject>> objects, u32 wait_type,
+                               u32 wait_reason, u32 processor_mode, u32 alertable,
+                               const u64* timeout);
+
+  // Null when the record cannot be read.
   static object_ref<XObject> Restore(KernelState* kernel_state, Type type,
                                      stream::ByteStream* stream);
 
  protected:
-  // The part of a saved object that all kinds share: type, handles, name.
+  // What all kinds save: handles, name and guest record.
   bool SaveObject(stream::ByteStream* stream);
   bool RestoreObject(stream::ByteStream* stream);
 
-  // Gives the object a record of `size` bytes in guest memory, freed with it. Null when there is no
-  // memory.
+  // Gives the object a zeroed record of `size` bytes in guest memory, freed with it. Null when
+  // there is no memory.
   u8* CreateNative(u32 size);
   template <typename T>
   T* CreateNative() {
     return reinterpret_cast<T*>(CreateNative(sizeof(T)));
   }
-  // Binds the object to a record that guest code owns.
-  void SetNativePointer(u32 guest_address);
+  // Ties the object to a record that belongs to guest code.
+  void SetNativePointer(void* record) { guest_record_ = static_cast<u8*>(record); }
+
+  // Keeps the record's signal state true for guest code that reads it instead of asking the kernel.
+  // Called after everything that may have changed the state, with no lock held. Only for kinds
+  // whose record begins with an X_DISPATCH_HEADER.
+  void PublishSignalState() {
+    if (guest_record_.load(std::memory_order_acquire)) WriteSignalState();
+  }
+
+  // Called once the last handle is closed, while others may still hold references.
+  virtual void OnHandlesClosed() {}
 
   void set_host_object(bool host_object) { host_object_ = host_object; }
 
   KernelState* const kernel_state_ = nullptr;
+  // What the record's header says that the object is, in the guest's own numbers.
+  u8 dispatcher_type_ = 0;
 
  private:
+  friend class util::ObjectTable;
+
+  static object_ref<XObject> CreateFromRecord(KernelState* kernel_state, void* record);
+  void WriteSignalState();
+
   std::atomic<i32> references_{1};
   const Type type_;
   bool host_object_ = false;
-  bool owns_guest_object_ = false;
-  u32 guest_object_ = 0;
-  u8* guest_record_ = nullptr;
+  bool owns_guest_record_ = false;
+  std::atomic<u8*> guest_record_{nullptr};
+  // Both are written by the object table.
+  std::atomic<u32> handle_{0};
   std::string object_name_;
-  std::vector<u32> handles_;
 };
 
 }  // namespace qel::system

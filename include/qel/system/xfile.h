@@ -1,0 +1,106 @@
+#pragma once
+
+#include <qel/filesystem/wildcard.h>
+#include <qel/memory/byte_order.h>
+#include <qel/system/xobject.h>
+
+#include <cstddef>
+#include <memory>
+#include <mutex>
+#include <string_view>
+#include <vector>
+
+namespace qel::filesystem {
+class Entry;
+class File;
+}  // namespace qel::filesystem
+namespace qel::thread {
+class Event;
+}
+
+namespace qel::system {
+
+class XIOCompletion;
+
+// What guest code learns about an entry of a folder. The name follows, without a terminating zero.
+struct X_FILE_DIRECTORY_INFORMATION {
+  be_u32 next_entry_offset;
+  be_u32 file_index;
+  be_u64 creation_time;
+  be_u64 last_access_time;
+  be_u64 last_write_time;
+  be_u64 change_time;
+  be_u64 end_of_file;
+  be_u64 allocation_size;
+  be_u32 attributes;
+  be_u32 file_name_length;
+  char file_name[];
+};
+static_assert(sizeof(X_FILE_DIRECTORY_INFORMATION) == 64);
+
+// An open file or folder of the guest, with the state that belongs to the open file: its position,
+// and how far a search through a folder has come.
+class XFile : public XObject {
+ public:
+  static constexpr Type kObjectType = Type::kFile;
+  // As an offset: the current position.
+  static constexpr u64 kCurrentPosition = 0xFFFFFFFFFFFFFFFF;
+
+  // Takes over the file.
+  XFile(KernelState* kernel_state, filesystem::File* file, bool synchronous);
+  ~XFile() override;
+
+  filesystem::Entry* entry() const;
+  filesystem::File* file() const { return file_; }
+  bool is_synchronous() const { return synchronous_; }
+
+  u64 position();
+  void set_position(u64 position);
+
+  // Both move the position behind the last byte, signal the file, and tell its completion ports
+  // when there is an `apc_context`. The count may be null. 0xC0000005 when the guest memory is not
+  // there or may not be used that way.
+  X_STATUS Read(u32 guest_buffer, u32 length, u64 offset, u32* bytes_read, u32 apc_context,
+                bool notify = true);
+  X_STATUS Write(u32 guest_buffer, u32 length, u64 offset, u32* bytes_written, u32 apc_context);
+  X_STATUS SetLength(u64 length);
+
+  // Begins a search through the folder's entries, and gives one after the other; null at the end.
+  void BeginSearch(std::string_view pattern);
+  filesystem::Entry* NextMatch();
+  // The same for the kernel's own directory call, one entry each time. The pattern counts at the
+  // first call and with `restart`; empty, it matches all.
+  X_STATUS QueryDirectory(X_FILE_DIRECTORY_INFORMATION* info_out, u32 length,
+                          std::string_view pattern, bool restart);
+
+  void RegisterIOCompletionPort(u32 key, object_ref<XIOCompletion> port);
+  void RemoveIOCompletionPort(u32 key);
+
+  bool Save(stream::ByteStream* stream) override;
+  static object_ref<XFile> Restore(KernelState* kernel_state, stream::ByteStream* stream);
+  thread::WaitHandle* GetWaitHandle() override;
+
+ private:
+  struct CompletionPort {
+    u32 key;
+    object_ref<XIOCompletion> port;
+  };
+
+  // Both want the lock.
+  X_STATUS ReadToGuest(u32 guest_buffer, u32 length, u64 offset, u64* bytes_read);
+  void NotifyCompletion(X_STATUS status, u32 byte_count, u32 apc_context);
+
+  filesystem::File* const file_;
+  const bool synchronous_;
+  // Set once a transfer is done; every transfer is when its call returns.
+  const std::unique_ptr<thread::Event> completed_;
+
+  std::mutex mutex_;  // guards everything below, and orders the transfers
+  u64 position_ = 0;
+  std::vector<CompletionPort> completion_ports_;
+  bool searching_ = false;
+  filesystem::WildcardEngine search_pattern_;
+  u64 search_cursor_ = 0;
+};
+
+}  // namespace qel::system

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <qel/system/xobject.h>
+
+#include <deque>
+#include <memory>
+#include <mutex>
+
+namespace qel::thread {
+class Semaphore;
+}
+
+namespace qel::system {
+
+// A queue of finished transfers, which threads take out one by one.
+class XIOCompletion : public XObject {
+ public:
+  static constexpr Type kObjectType = Type::kIOCompletion;
+
+  struct Packet {
+    u32 key;          // tells the files of one port apart
+    u32 apc_context;  // tells the transfers of one file apart
+    X_STATUS status;
+    u32 byte_count;
+  };
+
+  explicit XIOCompletion(KernelState* kernel_state);
+  ~XIOCompletion() override;
+
+  void Queue(const Packet& packet);
+  // Takes the oldest packet; waits for one as XObject::Wait does, which gives the result. The
+  // caller's reference leaks when the wait ends the thread: a port rarely outlives its threads.
+  X_STATUS Remove(const u64* timeout, Packet* packet_out);
+
+ private:
+  std::mutex mutex_;
+  std::deque<Packet> packets_;  // guarded by mutex_
+  const std::unique_ptr<thread::Semaphore> available_;
+};
+
+}  // namespace qel::system

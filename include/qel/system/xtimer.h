@@ -1,0 +1,38 @@
+#pragma once
+
+#include <qel/system/xobject.h>
+
+#include <memory>
+
+namespace qel::thread {
+class Timer;
+}
+
+namespace qel::system {
+
+// A timer of the guest. When it expires it is signalled, and its routine is queued as an
+// asynchronous procedure call to the thread that set it. The record of a timer tells guest code of
+// that only after the next kernel call on the timer.
+class XTimer : public XObject {
+ public:
+  static constexpr Type kObjectType = Type::kTimer;
+
+  explicit XTimer(KernelState* kernel_state);
+  ~XTimer() override;
+
+  // Signalled until it is set again, or (`synchronization`) for one waiting thread.
+  void Initialize(bool synchronization);
+
+  // `due_time` counts 100 ns of the guest's clock: negative from now on, else a system time. A
+  // period of 0 makes it expire once. The routine gets its argument and the two halves of the time.
+  X_STATUS SetTimer(i64 due_time, u32 period_ms, u32 routine, u32 routine_argument);
+  X_STATUS Cancel();
+
+  void WaitCallback() override { PublishSignalState(); }
+  thread::WaitHandle* GetWaitHandle() override;
+
+ private:
+  std::unique_ptr<thread::Timer> timer_;
+};
+
+}  // namespace qel::system

@@ -34,6 +34,9 @@ class WaitHandle {
   virtual ~WaitHandle() = default;
   // What the waits know the object by. Two handles of one thread give the same.
   virtual void* native_handle() const = 0;
+  // As the guest's kernel counts: above 0 when a wait would succeed. Events and timers 1, a
+  // semaphore its count, a mutant 1 less the times that it is owned, a thread 1 once it has ended.
+  virtual i32 signal_state() const = 0;
 };
 
 class Event : public WaitHandle {
@@ -43,11 +46,12 @@ class Event : public WaitHandle {
   // Lets one waiting thread through for each time it is set.
   static std::unique_ptr<Event> CreateAutoResetEvent(bool initial_state);
 
-  virtual void Set() = 0;
-  virtual void Reset() = 0;
+  // Each tells whether the event was set before.
+  virtual bool Set() = 0;
+  virtual bool Reset() = 0;
   // Lets those through that wait now (all, or one for an auto-reset event) and leaves the event
   // reset.
-  virtual void Pulse() = 0;
+  virtual bool Pulse() = 0;
 };
 
 class Semaphore : public WaitHandle {

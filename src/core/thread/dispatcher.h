@@ -73,6 +73,8 @@ class Object {
   }
 
   virtual bool IsSignalled(const ThreadObject& thread) const = 0;
+  // See WaitHandle::signal_state.
+  virtual i32 SignalState() const = 0;
   // Takes the signalled object for the thread. True when its last owner abandoned it.
   virtual bool Take(ThreadObject& thread) = 0;
   // What SignalAndWait does to its first object.
@@ -104,6 +106,7 @@ struct QueuedCallback {
 class ThreadObject final : public Object {
  public:
   bool IsSignalled(const ThreadObject& thread) const override { return ended; }
+  i32 SignalState() const override { return ended; }
   bool Take(ThreadObject& thread) override { return false; }
 
   // Guarded by the dispatcher lock.
@@ -155,6 +158,10 @@ class Handle : public Interface {
     object_.Release();
   }
   void* native_handle() const override { return static_cast<Object*>(&object_); }
+  i32 signal_state() const override {
+    DispatcherLock lock;
+    return object_.SignalState();
+  }
 
  protected:
   T& object_;

@@ -24,6 +24,7 @@ class SemaphoreObject final : public Object {
   }
 
   bool IsSignalled(const ThreadObject& thread) const override { return count_ > 0; }
+  i32 SignalState() const override { return count_; }
   bool Take(ThreadObject& thread) override {
     --count_;
     return false;
@@ -39,18 +40,19 @@ class EventHandle final : public Handle<Event, EventObject> {
  public:
   using Handle::Handle;
 
-  void Set() override {
+  bool Set() override {
     DispatcherLock lock;
-    object_.Set(lock);
+    return object_.Set(lock);
   }
-  void Reset() override {
+  bool Reset() override {
     DispatcherLock lock;
-    object_.Reset();
+    return object_.Reset();
   }
-  void Pulse() override {
+  bool Pulse() override {
     DispatcherLock lock;
-    object_.Set(lock);
+    const bool before = object_.Set(lock);
     object_.Reset();
+    return before;
   }
 };
 

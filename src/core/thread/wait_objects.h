@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 #include "core/thread/dispatcher.h"
 
 namespace qel::thread {
@@ -10,13 +12,16 @@ class EventObject : public Object {
   EventObject(bool manual_reset, bool signalled)
       : manual_reset_(manual_reset), signalled_(signalled) {}
 
-  void Set(DispatcherLock& lock) {
-    signalled_ = true;
+  // Both give the state before.
+  bool Set(DispatcherLock& lock) {
+    const bool before = std::exchange(signalled_, true);
     ServeWaiters(lock);
+    return before;
   }
-  void Reset() { signalled_ = false; }
+  bool Reset() { return std::exchange(signalled_, false); }
 
   bool IsSignalled(const ThreadObject& thread) const override { return signalled_; }
+  i32 SignalState() const override { return signalled_; }
   bool Take(ThreadObject& thread) override {
     if (!manual_reset_) signalled_ = false;
     return false;
@@ -39,6 +44,7 @@ class MutantObject final : public Object {
   bool IsSignalled(const ThreadObject& thread) const override {
     return !owner_ || owner_ == &thread;
   }
+  i32 SignalState() const override { return 1 - static_cast<i32>(count_); }
   bool Take(ThreadObject& thread) override;
   bool Signal(DispatcherLock& lock, ThreadObject& thread) override;
 

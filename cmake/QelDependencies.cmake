@@ -17,6 +17,8 @@ find_package(Tracy QUIET)
 pkg_check_modules(libcrypto REQUIRED IMPORTED_TARGET libcrypto)
 pkg_check_modules(tomlplusplus REQUIRED IMPORTED_TARGET tomlplusplus)
 pkg_check_modules(xxhash REQUIRED IMPORTED_TARGET libxxhash)
+# Only the static library holds the decoder of bare LZX streams.
+find_library(QEL_MSPACK libmspack.a REQUIRED)
 if(QEL_TESTS)
   find_package(Catch2 3 REQUIRED)
   include(Catch)

@@ -3,6 +3,7 @@
 
 .macro GUEST_SLOT symbol, name, library, ordinal
   .section .idata.\name,"aw",@progbits
+  .p2align 2
   .weak \symbol
 \symbol:
   .long \library << 16 | \ordinal
@@ -23,6 +24,7 @@
   bctr
   .size \name, 16
   GUEST_SLOT __imp_\name, \name, \library, \ordinal
+  .reloc ., R_PPC_NONE, \name /* The slot needs the thunk, whose address it will hold. */
 .endm
 
 /* mkxex knows the libraries by these numbers. */

@@ -3,6 +3,7 @@
 #include <openssl/evp.h>
 
 #include <algorithm>
+#include <charconv>
 #include <memory>
 #include <new>
 
@@ -30,6 +31,17 @@ void RunCipher(const ImageKey& key, std::span<u8> data, bool encrypt) {
 }
 
 }  // namespace
+
+std::optional<ImageKey> ParseImageKey(std::string_view text) {
+  ImageKey key;
+  if (text.size() != 2 * key.size()) return std::nullopt;
+  for (std::size_t i = 0; i < key.size(); ++i) {
+    const char* digits = text.data() + 2 * i;
+    const auto [end, error] = std::from_chars(digits, digits + 2, key[i], 16);
+    if (error != std::errc() || end != digits + 2) return std::nullopt;
+  }
+  return key;
+}
 
 void EncryptImage(const ImageKey& key, std::span<u8> data) { RunCipher(key, data, true); }
 

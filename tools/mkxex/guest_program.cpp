@@ -72,6 +72,17 @@ class ElfFile {
   std::vector<elf_section> sections_;
 };
 
+// The image begins on a unit of its own, with room for the header in front of the first section.
+u32 FindBase(const ElfFile& elf) {
+  u32 lowest = elf.entry_point();
+  for (const elf_section& section : elf.sections()) {
+    if (section.flags & elf_section::kAllocate && section.size != 0) {
+      lowest = std::min<u32>(lowest, section.address);
+    }
+  }
+  return (lowest - ImageBuilder::kHeaderSize) & ~0xFFFFu;
+}
+
 void PlaceSections(const ElfFile& elf, ImageBuilder& image) {
   for (const elf_section& section : elf.sections()) {
     if (!(section.flags & elf_section::kAllocate) || section.size == 0) continue;
@@ -223,14 +234,7 @@ GuestProgram MakeProgram(std::span<const u8> file, const std::vector<ResourceFil
   const ElfFile elf(file);
   GuestProgram program;
   program.entry_point = elf.entry_point();
-  program.base = elf.entry_point();
-  for (const elf_section& section : elf.sections()) {
-    if (section.flags & elf_section::kAllocate && section.size != 0) {
-      program.base = std::min<u32>(program.base, section.address);
-    }
-  }
-  program.base &= 0xFFFF0000;
-
+  program.base = FindBase(elf);
   ImageBuilder image(program.base);
   PlaceSections(elf, image);
   program.imports = FindThunks(elf);

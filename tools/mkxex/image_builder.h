@@ -13,6 +13,8 @@ namespace qel::mkxex {
 // guest's.
 class ImageBuilder {
  public:
+  static constexpr u32 kHeaderSize = 0x1000;
+
   explicit ImageBuilder(u32 base) : base_(base), image_(kHeaderSize) {}
 
   // Bytes that the section has beyond the data are zeros.
@@ -26,8 +28,6 @@ class ImageBuilder {
   std::vector<u8> Finish(u32 entry_point, u32 function_table, u32 function_table_size) &&;
 
  private:
-  static constexpr u32 kHeaderSize = 0x1000;
-
   const u32 base_;
   std::vector<u8> image_;
   std::vector<runtime::pe_section_header> sections_;

@@ -8,6 +8,7 @@
 #include <stdexcept>
 
 #include "guest_program.h"
+#include "system/image_cipher.h"
 #include "xex_writer.h"
 
 namespace qel::mkxex {
@@ -46,15 +47,6 @@ u32 ParseHex(std::string_view text) {
   return value;
 }
 
-std::array<u8, 16> ParseKey(const std::string& text) {
-  std::array<u8, 16> key;
-  if (text.size() != 2 * key.size()) {
-    throw std::runtime_error("the key needs 32 hexadecimal digits");
-  }
-  for (std::size_t i = 0; i < key.size(); ++i) key[i] = ParseHex(text.substr(2 * i, 2));
-  return key;
-}
-
 ResourceFile ReadResource(const std::string& argument) {
   const std::size_t equals = argument.find('=');
   if (equals == argument.npos) throw std::runtime_error("--resource needs NAME=FILE");
@@ -71,7 +63,10 @@ void Run(const Arguments& arguments) {
   const xex2_opt_execution_info execution{
       .title_id = ParseHex(arguments.title_id), .disc_number = 1, .disc_count = 1};
   options.records[xex2_header_keys::kExecutionInfo] = ToBytes(execution);
-  if (!arguments.console_key.empty()) options.console_key = ParseKey(arguments.console_key);
+  if (!arguments.console_key.empty()) {
+    options.console_key = ParseImageKey(arguments.console_key);
+    if (!options.console_key) throw std::runtime_error("--encrypt needs 32 hexadecimal digits");
+  }
   WriteFile(arguments.output, WriteXex(MakeProgram(ReadFile(arguments.input), resources), options));
 }
 

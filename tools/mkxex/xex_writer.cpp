@@ -9,7 +9,7 @@
 #include <string_view>
 
 #include "bytes.h"
-#include "system/image_cipher.h"
+#include "system/lzx_store.h"
 
 namespace qel::mkxex {
 namespace {
@@ -179,25 +179,6 @@ Bytes LayHeader(const std::map<xex2_header_keys, Bytes>& records, u32 module_fla
 }
 
 }  // namespace
-
-Bytes StoreAsLzx(std::span<const u8> data) {
-  constexpr u32 kStored = 3;
-  constexpr std::size_t kLongestBlock = 0xFF8000;
-  Bytes stream;
-  for (std::size_t start = 0; start < data.size(); start += kLongestBlock) {
-    const auto block = data.subspan(start, std::min(kLongestBlock, data.size() - start));
-    // The stream is read in words of 16 bits, highest bit first. The first block stands behind one
-    // bit that says that call instructions were not rewritten. A stored block begins on a word.
-    const u32 unused_bits = start == 0 ? 4 : 5;
-    const u32 head = (kStored << 24 | u32(block.size())) << unused_bits;
-    AppendRecord(stream, le_u16(head >> 16));
-    AppendRecord(stream, le_u16(head));
-    for (int i = 0; i < 3; ++i) AppendRecord(stream, le_u32(1));  // the latest match offsets
-    Append(stream, block);
-    RoundUp(stream, sizeof(u16));
-  }
-  return stream;
-}
 
 Bytes WriteXex(const GuestProgram& program, const XexOptions& options) {
   Packed packed = Pack(program.image, options.compression);

@@ -3,12 +3,12 @@
 #include <qel/system/xex_format.h>
 #include <qel/types.h>
 
-#include <array>
 #include <map>
 #include <optional>
 #include <vector>
 
 #include "guest_program.h"
+#include "system/image_cipher.h"
 
 namespace qel::mkxex {
 
@@ -16,15 +16,12 @@ struct XexOptions {
   u32 module_flags = runtime::kXexTitle;
   runtime::xex2_compression compression = runtime::xex2_compression::kNone;
   // Encrypts the image. It is the key that the loader will have to know.
-  std::optional<std::array<u8, 16>> console_key;
+  std::optional<runtime::ImageKey> console_key;
   // Records for the header beyond those that follow from the program.
   std::map<runtime::xex2_header_keys, Bytes> records;
 };
 
 // Packs a program into the console's container. Nothing is signed.
 Bytes WriteXex(const GuestProgram& program, const XexOptions& options);
-
-// Data as a compressed stream in which it is merely stored.
-Bytes StoreAsLzx(std::span<const u8> data);
 
 }  // namespace qel::mkxex

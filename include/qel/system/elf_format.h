@@ -34,7 +34,6 @@ static_assert(sizeof(elf_header) == 52);
 
 struct elf_segment {
   static constexpr u32 kLoad = 1;
-  static constexpr u32 kExecute = 1;
 
   be_u32 type;
   be_u32 offset;

@@ -5,6 +5,7 @@
 #include <qel/types.h>
 
 #include <cstddef>
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -16,35 +17,36 @@ class Memory;
 
 namespace qel::runtime {
 
-// An executable or library of the console, brought from its container into guest memory; or an
-// update of one, which stays on the host until it is applied. Files are not trusted: whatever is
-// wrong with one ends in a line of the log and a false.
+// An executable or library of the console, as its container holds it; or an update of one. Files
+// are not trusted: whatever is wrong with one ends in a line of the log and a false.
 //
 // One thread loads a module; afterwards any thread may read it.
 class XexModule final : public Module {
  public:
-  // The image goes into the dispatcher's memory, at the address that the file names.
+  // The image will go into the dispatcher's memory.
   explicit XexModule(FunctionDispatcher* dispatcher);
   ~XexModule() override;
 
-  // Reads the image. Before `LoadContinue` an update may be applied to it.
+  // Unpacks the file. Until `LoadContinue` the image stays on the host, where updates change it.
   bool Load(std::string_view name, std::string_view path, const void* data, std::size_t size);
-  // Finds the image's sections and binds its imports. Updates have nothing to continue.
+  // Brings the image into guest memory, to the address that it is made for, finds its sections and
+  // binds its imports. Does nothing for an update.
   bool LoadContinue();
-  // Gives the memory back.
+  // Gives the guest memory back.
   bool Unload();
+  // Whether the image is in guest memory.
   bool is_loaded() const { return loaded_; }
 
-  // Applies this loaded update to a module that is between `Load` and `LoadContinue`. 0 when that
-  // is done; otherwise the module is as before.
+  // Applies this update to a module that `LoadContinue` has not seen yet. 0 when that is done;
+  // otherwise the module is as before.
   int ApplyPatch(XexModule* target) const;
   bool is_patch() const;
 
   const std::string& name() const override { return name_; }
   bool is_executable() const override;
   bool ContainsAddress(u32 address) override;
-  u32 base_address() const override { return base_address_; }
-  u32 image_size() const override { return image_size_; }
+  u32 base_address() const override;
+  u32 image_size() const override;
   u32 entry_point() const override;
   u32 export_table_address() const override;
   u32 exception_directory_rva() const override { return exception_directory_rva_; }
@@ -59,7 +61,10 @@ class XexModule final : public Module {
   bool GetOptHeader(xex2_header_keys key, void** out) const;
   template <typename T>
   bool GetOptHeader(xex2_header_keys key, T** out) const {
-    return GetOptHeader(key, reinterpret_cast<void**>(out));
+    void* record;
+    if (!GetOptHeader(key, &record)) return false;
+    *out = static_cast<T*>(record);
+    return true;
   }
   static bool GetOptHeader(const xex2_header* header, xex2_header_keys key, void** out);
 
@@ -73,25 +78,35 @@ class XexModule final : public Module {
   u32 GetProcAddress(std::string_view name) const;
 
  private:
+  // Memory that is not cleared: what a file claims to need may be far more than it fills.
+  struct Buffer {
+    std::unique_ptr<u8[]> data;
+    std::size_t size = 0;
+
+    explicit Buffer(std::size_t size) : data(new u8[size]), size(size) {}
+    Buffer() = default;
+    std::span<u8> bytes() const { return {data.get(), size}; }
+  };
+
+  static constexpr u32 kLargestImage = 0x10000000;
+
   bool Fail(std::string_view reason) const;
-  bool TakeHeader(std::span<const u8> file);
   bool Decrypt(std::span<u8> data) const;
-  bool AllocateImage(u32 base_address, u32 size);
-  std::span<u8> image() const;
+  bool PlaceImage();
   bool ReadProgramHeader();
   bool SetupLibraryImports();
-  bool SetupLibrary(std::string_view library, std::span<const be_u32> imports);
+  void SetupLibrary(std::string_view library, std::span<const be_u32> imports);
   void SetupVariableImport(std::string_view library, u16 ordinal, be_u32* slot);
 
   memory::Memory* const memory_;
   std::string name_;
   std::string path_;
-  bool loaded_ = false;
   std::vector<u8> header_;
+  Buffer unplaced_image_;       // until LoadContinue
   std::vector<u8> patch_data_;  // an update's changes
 
-  u32 base_address_ = 0;
-  u32 image_size_ = 0;
+  bool loaded_ = false;
+  std::span<u8> image_;  // in guest memory
   u32 exception_directory_rva_ = 0;
   u32 exception_directory_size_ = 0;
   u32 pe_time_stamp_ = 0;

@@ -3,9 +3,12 @@
 #include <qel/system/xex_format.h>
 #include <qel/system/xmodule.h>
 
+#include <cstddef>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 
 namespace qel::runtime {
 class ElfModule;
@@ -16,16 +19,17 @@ class XexModule;
 namespace qel::system {
 
 // A module loaded from an image file into guest memory: the game's executable or one of its
-// libraries.
+// libraries. One thread loads it; afterwards any thread may use it.
 class UserModule : public XModule {
  public:
   explicit UserModule(KernelState* kernel_state);
   ~UserModule() override;
 
-  // Loads the image at a guest path, with the update patch that lies beside it.
+  // Loads the image at a guest path, with the update that lies beside it: game.xexp for game.xex.
   X_STATUS LoadFromFile(std::string_view path);
-  // 0x103 means that the image is in memory and `LoadFromFile` would go on from there.
-  X_STATUS LoadFromMemory(const void* data, size_t size);
+  // 0x103 means that the image is sound, and that `LoadFromFile` would go on to update and place
+  // it.
+  X_STATUS LoadFromMemory(const void* data, std::size_t size);
   X_STATUS Unload();
 
   const std::string& path() const override { return path_; }
@@ -49,7 +53,10 @@ class UserModule : public XModule {
   X_STATUS GetOptHeader(runtime::xex2_header_keys key, void** out) const;
   template <typename T>
   X_STATUS GetOptHeader(runtime::xex2_header_keys key, T** out) const {
-    return GetOptHeader(key, reinterpret_cast<void**>(out));
+    void* record = nullptr;
+    const X_STATUS result = GetOptHeader(key, &record);
+    if (record) *out = static_cast<T*>(record);
+    return result;
   }
   // The same for guest code: a guest address, or the value itself.
   X_STATUS GetOptHeader(runtime::xex2_header_keys key, u32* out) const;
@@ -61,7 +68,7 @@ class UserModule : public XModule {
 
  private:
   X_STATUS LoadXexContinue();
-  X_STATUS ApplyPatchBeside();
+  X_STATUS ApplyPatch();
 
   std::string name_;
   std::string path_;
@@ -71,6 +78,10 @@ class UserModule : public XModule {
   bool is_dll_module_ = false;
   u32 entry_point_ = 0;
   u32 stack_size_ = 0;
+
+  std::mutex thunk_mutex_;
+  // By (base of the calling module << 16 | ordinal); guarded by thunk_mutex_.
+  std::unordered_map<u64, u32> thunks_;
 };
 
 // A guest path in the form by which modules are compared: no device, "/" between the parts, lower

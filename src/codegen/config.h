@@ -19,6 +19,9 @@ struct FunctionConfig {
   std::string name;
   u32 parent = 0;  // Start of the function that this is a chunk of; 0 for a function of its own.
   bool share_registers = false;
+
+  // In bytes, for the function's own address.
+  u32 sizeAt(u32 address) const { return size != 0 ? size : end > address ? end - address : 0; }
 };
 
 // A call of the project's own code at a guest address. A hook with a return or a jump "on true" or

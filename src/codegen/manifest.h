@@ -1,0 +1,42 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "codegen/config.h"
+
+namespace qel::codegen {
+
+struct ModuleEntry {
+  RecompilerConfig config;
+  std::string guest_path;  // As NormalizeModuleGuestPath gives it; empty for the entry point.
+};
+
+// A project as its manifest describes it: the game's executable, the guest libraries that it loads,
+// and how each is recompiled. Relative paths start from the manifest's folder.
+struct ManifestConfig {
+  std::string name;
+  std::optional<std::string> sdk_version;  // Of the SDK that last generated the project.
+  std::filesystem::path manifest_path;
+  std::optional<std::string> game_root;  // None: the folder of the game's executable.
+  std::filesystem::path manifest_dir;
+  ModuleEntry entrypoint;
+  std::vector<ModuleEntry> modules;
+
+  // Nothing, with the reason logged, when the manifest cannot be used.
+  static std::optional<ManifestConfig> Load(const std::filesystem::path& path);
+  // Tells a manifest from any other file, silently.
+  static bool IsManifest(const std::filesystem::path& path);
+  // Records the version in the manifest and keeps all its other lines. A manifest that has it
+  // already is left alone, so that no build takes it for changed.
+  static bool WriteSdkVersionStamp(const std::filesystem::path& path, std::string_view version);
+};
+
+// The form in which the guest paths of a project's libraries are compared: as the runtime has it,
+// and relative to the folder in which the project keeps the game.
+std::string NormalizeModuleGuestPath(std::string_view guest_path, std::string_view project_name);
+
+}  // namespace qel::codegen

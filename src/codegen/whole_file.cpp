@@ -1,0 +1,35 @@
+#include "codegen/whole_file.h"
+
+#include <qel/filesystem/host_file.h>
+
+#include <cstdio>
+
+namespace qel::codegen {
+
+std::optional<std::string> ReadFileBytes(const std::filesystem::path& path) {
+  FILE* file = filesystem::OpenFile(path, "rb");
+  if (!file) return {};
+  std::string bytes;
+  char block[64 * 1024];
+  while (const std::size_t count = std::fread(block, 1, sizeof block, file)) {
+    bytes.append(block, count);
+  }
+  const bool failed = std::ferror(file) != 0;
+  std::fclose(file);
+  return failed ? std::nullopt : std::optional(std::move(bytes));
+}
+
+bool WriteFile(const std::filesystem::path& path, std::string_view content) {
+  FILE* file = filesystem::OpenFile(path, "wb");
+  if (!file) return false;
+  const bool is_whole = std::fwrite(content.data(), 1, content.size(), file) == content.size();
+  // What is still buffered may fail to reach the disk.
+  return std::fclose(file) == 0 && is_whole;
+}
+
+WriteOutcome WriteFileIfChanged(const std::filesystem::path& path, std::string_view content) {
+  if (ReadFileBytes(path) == content) return WriteOutcome::kUnchanged;
+  return WriteFile(path, content) ? WriteOutcome::kWritten : WriteOutcome::kFailed;
+}
+
+}  // namespace qel::codegen

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// Reading and writing whole files, byte for byte. None of these creates folders or logs.
+namespace qel::codegen {
+
+// Nothing when the file cannot be read.
+std::optional<std::string> ReadFileBytes(const std::filesystem::path& path);
+
+// A failure may leave part of the content behind.
+bool WriteFile(const std::filesystem::path& path, std::string_view content);
+
+enum class WriteOutcome { kFailed, kUnchanged, kWritten };
+
+// Leaves a file that holds this content already untouched, so that builds do not take it for new.
+WriteOutcome WriteFileIfChanged(const std::filesystem::path& path, std::string_view content);
+
+}  // namespace qel::codegen

@@ -48,8 +48,8 @@ TEST_CASE_METHOD(CleanRegistry, "the command line sets flags and gives back what
   CHECK(log.Messages() == Texts{"Config: unknown cvar 'later'", "Config: unknown cvar 'more'"});
 }
 
-TEST_CASE_METHOD(CleanRegistry, "an option without its value leaves the others in force") {
-  InitWith({"--source_switch", "--source_number=1", "--source_number=2", "--source_text"});
+TEST_CASE_METHOD(CleanRegistry, "a malformed option leaves the others in force") {
+  InitWith({"--source_switch", "--source_number=x", "--source_number=2", "--source_text"});
   CHECK(FLAGS_source_switch_storage_());
   CHECK(FLAGS_source_number_storage_() == 2);
   CHECK(GetFlagSource("source_text") == Source::Default);

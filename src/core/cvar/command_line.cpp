@@ -49,6 +49,11 @@ void DeferArgument(std::string_view argument) {
   registry.deferred[std::string(name)].command_line = value;
 }
 
+// Logging starts later, with what the command line says about it.
+void ReportError(const std::string& message) {
+  std::fprintf(stderr, "cvar: CLI11  parse error: %s\n", message.c_str());
+}
+
 }  // namespace
 
 std::vector<std::string> Init(int argc, char** argv) {
@@ -63,12 +68,14 @@ std::vector<std::string> Init(int argc, char** argv) {
   } catch (const CLI::CallForHelp&) {
     std::fputs(app.help().c_str(), stdout);
   } catch (const CLI::ParseError& error) {
-    std::fprintf(stderr, "cvar: CLI11  parse error: %s\n", error.what());
+    ReportError(error.what());
   }
   for (const auto& [flag, is_switch, given] : options) {
     if (given->empty()) continue;
-    const std::vector<std::string>& texts = given->results();
-    StoreValue(flag, is_switch ? SwitchText(texts) : texts.back(), Source::CommandLine);
+    const std::string text = is_switch ? SwitchText(given->results()) : given->results().back();
+    if (StoreValue(flag, text, Source::CommandLine) == SetResult::Error) {
+      ReportError("--" + flag + " cannot be '" + text + "'");
+    }
   }
   std::vector<std::string> unused;
   for (const std::string& argument : app.remaining()) {

@@ -52,11 +52,15 @@ bool ValidateConstraints(const FlagEntry& flag, std::string_view value) {
 void ApplyWaitingValues(Registry& registry, const std::string& name) {
   const auto deferred = registry.deferred.extract(name);
   const DeferredValue values = deferred ? deferred.mapped() : DeferredValue();
-  if (values.config) StoreValue(name, *values.config, Source::Config);
-  if (const auto text = platform::env::get(EnvironmentName(name))) {
-    StoreValue(name, *text, Source::Environment);
-  }
-  if (values.command_line) StoreValue(name, *values.command_line, Source::CommandLine);
+  const auto environment = platform::env::get(EnvironmentName(name));
+  const auto apply = [&](const std::optional<std::string>& text, Source source) {
+    if (text && StoreValue(name, *text, source) == SetResult::Error) {
+      QEL_LOG_WARN(log::core, "Config: invalid value for cvar '{}'", name);
+    }
+  };
+  apply(values.config, Source::Config);
+  apply(environment, Source::Environment);
+  apply(values.command_line, Source::CommandLine);
 }
 
 }  // namespace

@@ -15,6 +15,7 @@ inline constexpr X_STATUS kBufferOverflow = 0x80000005;
 inline constexpr X_STATUS kNoMoreFiles = 0x80000006;
 inline constexpr X_STATUS kUnsuccessful = 0xC0000001;
 inline constexpr X_STATUS kNotImplemented = 0xC0000002;
+inline constexpr X_STATUS kInfoLengthMismatch = 0xC0000004;
 inline constexpr X_STATUS kAccessViolation = 0xC0000005;
 inline constexpr X_STATUS kInvalidHandle = 0xC0000008;
 inline constexpr X_STATUS kInvalidParameter = 0xC000000D;

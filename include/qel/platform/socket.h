@@ -2,13 +2,35 @@
 
 #include <qel/types.h>
 
+#include <span>
+
+// The host's sockets in the guest's terms: levels, options, commands and flags have the console's
+// numbers. Addresses are the host's, which differ from the guest's only in the byte order of the
+// family. Buffers may lie in guest memory. Everything gives -1 when it fails.
 namespace qel::net {
 
+i64 socket_open(u32 family, u32 type, u32 protocol);
 int socket_close(i64 socket);
+// Closes the socket for all threads, also for those that wait in a call with it. The number stays
+// taken until socket_close, so that none of them meets somebody else's file behind it.
+int socket_disconnect(i64 socket);
 
-// Takes the guest's command numbers: 0x8004667E makes the socket non-blocking when the word at
-// `argument` is not 0, 0x4004667F stores there how many bytes wait to be read, in the host's byte
-// order. -1 when it fails.
+// 0x8004667E makes the socket non-blocking when the word at `argument` is not 0, 0x4004667F stores
+// there how many bytes wait to be read, in the host's byte order.
 int socket_ioctl(i64 socket, u32 command, u8* argument);
+// The value is the guest's, in its byte order.
+int socket_set_option(i64 socket, u32 level, u32 option, std::span<const u8> value);
+
+int socket_bind(i64 socket, const void* address, u32 address_length);
+int socket_connect(i64 socket, const void* address, u32 address_length);
+int socket_listen(i64 socket, int backlog);
+// `address_length` says how much room there is, and then how long the address is.
+i64 socket_accept(i64 socket, void* address, u32* address_length);
+int socket_shutdown(i64 socket, int how);
+
+// The address may be null.
+i64 socket_receive(i64 socket, std::span<u8> buffer, u32 flags, void* address, u32* address_length);
+i64 socket_send(i64 socket, std::span<const u8> data, u32 flags, const void* address,
+                u32 address_length);
 
 }  // namespace qel::net

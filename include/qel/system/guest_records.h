@@ -16,9 +16,19 @@ struct X_LIST_ENTRY {
 };
 static_assert(sizeof(X_LIST_ENTRY) == 8);
 
+enum DispatcherType : u8 {
+  kNotificationEvent = 0,
+  kSynchronizationEvent = 1,
+  kMutant = 2,
+  kSemaphore = 5,
+  kThread = 6,
+  kNotificationTimer = 8,
+  kSynchronizationTimer = 9,
+};
+
 // What every object starts with that guest code can wait on.
 struct X_DISPATCH_HEADER {
-  u8 type;
+  u8 type;  // a DispatcherType
   u8 absolute;
   u8 size;
   u8 inserted;
@@ -26,6 +36,12 @@ struct X_DISPATCH_HEADER {
   X_LIST_ENTRY wait_list;
 };
 static_assert(sizeof(X_DISPATCH_HEADER) == 16);
+
+struct X_KSEMAPHORE {
+  X_DISPATCH_HEADER header;
+  be_u32 limit;
+};
+static_assert(sizeof(X_KSEMAPHORE) == 20);
 
 struct X_KSPINLOCK {
   be_u32 owner;

@@ -4,6 +4,7 @@
 #include <qel/system/xobject.h>
 #include <qel/types.h>
 
+#include <span>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
@@ -77,31 +78,32 @@ class ObjectTable {
     u32 open_count;
   };
 
-  // Handles are multiples of 4, from 4 up. All of this wants the lock.
+  // Handles are multiples of 4, from 4 up.
   static u32 HandleOf(u32 index) { return (index + 1) * 4; }
   static u32 IndexOf(u32 handle) { return handle / 4 - 1; }
+
+  X_STATUS Close(u32 handle, u32 count);
+  // These want the lock.
   Slot* FindSlot(u32 handle);
-  void FreeSlot(u32 index);
-  void TieToObject(u32 index, XObject* object, u32 open_count);
-  // Gives the table's reference.
-  object_ref<XObject> Close(u32 handle);
+  void Tie(u32 index, XObject* object, u32 open_count);
+  void Untie(u32 index);
 
-  // The handles of one object, first to last.
-  std::vector<SavedHandle> GetHandles(const XObject* object);
-  bool RestoreHandle(SavedHandle saved, XObject* object);
+  std::vector<SavedHandle> GetHandles(const XObject& object);
+  // False when a handle is in use.
+  bool RestoreHandles(XObject* object, std::span<const SavedHandle> handles);
 
-  // The handle of the object behind a record, or 0.
-  u32 FindRecord(const void* record);
-  // Gives the handle that the record had before, or 0.
-  u32 AddRecord(const void* record, u32 handle);
+  // The object behind a record in guest memory, or null.
+  object_ref<XObject> FindRecord(const void* record);
+  // The object that had the record before loses its handles.
+  void AddRecord(const void* record, XObject* object);
 
   std::vector<Slot> slots_;
   // A closed handle is given out again as late as possible: guest code may still use it by mistake.
   u32 first_free_ = kNone;
   u32 last_free_ = kNone;
-  std::unordered_map<string::string_key_case, u32> names_;
-  // Handles by the place of the object's record in guest memory.
-  std::unordered_map<const void*, u32> records_;
+  // Objects with an open handle.
+  std::unordered_map<string::string_key_case, XObject*> names_;
+  std::unordered_map<const void*, XObject*> records_;
 };
 
 }  // namespace qel::system::util

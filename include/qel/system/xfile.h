@@ -58,8 +58,8 @@ class XFile : public XObject {
   void set_position(u64 position);
 
   // Both move the position behind the last byte, signal the file, and tell its completion ports
-  // when there is an `apc_context`. The count may be null. 0xC0000005 when the guest memory is not
-  // there or may not be used that way.
+  // with the `apc_context`. The count may be null. 0xC0000005 for a buffer that is not in guest
+  // memory.
   X_STATUS Read(u32 guest_buffer, u32 length, u64 offset, u32* bytes_read, u32 apc_context,
                 bool notify = true);
   X_STATUS Write(u32 guest_buffer, u32 length, u64 offset, u32* bytes_written, u32 apc_context);
@@ -68,8 +68,8 @@ class XFile : public XObject {
   // Begins a search through the folder's entries, and gives one after the other; null at the end.
   void BeginSearch(std::string_view pattern);
   filesystem::Entry* NextMatch();
-  // The same for the kernel's own directory call, one entry each time. The pattern counts at the
-  // first call and with `restart`; empty, it matches all.
+  // The same for the kernel's own directory call, one entry each time. The pattern counts only when
+  // the search begins or restarts; an empty one leaves what was there, or matches all.
   X_STATUS QueryDirectory(X_FILE_DIRECTORY_INFORMATION* info_out, u32 length,
                           std::string_view pattern, bool restart);
 
@@ -88,7 +88,8 @@ class XFile : public XObject {
 
   // Both want the lock.
   X_STATUS ReadToGuest(u32 guest_buffer, u32 length, u64 offset, u64* bytes_read);
-  void NotifyCompletion(X_STATUS status, u32 byte_count, u32 apc_context);
+  X_STATUS FinishTransfer(X_STATUS result, u64 offset, u64 count, u32* count_out, u32 apc_context,
+                          bool notify);
 
   filesystem::File* const file_;
   const bool synchronous_;

@@ -7,7 +7,7 @@
 #include <mutex>
 
 namespace qel::thread {
-class Semaphore;
+class Event;
 }
 
 namespace qel::system {
@@ -28,14 +28,16 @@ class XIOCompletion : public XObject {
   ~XIOCompletion() override;
 
   void Queue(const Packet& packet);
-  // Takes the oldest packet; waits for one as XObject::Wait does, which gives the result. The
-  // caller's reference leaks when the wait ends the thread: a port rarely outlives its threads.
+  // Takes the oldest packet. Waits for one as XObject::Wait does, whose result it gives. When that
+  // ends the thread, the caller's reference leaks: a port hardly outlives the threads that serve it.
   X_STATUS Remove(const u64* timeout, Packet* packet_out);
+
+  thread::WaitHandle* GetWaitHandle() override;
 
  private:
   std::mutex mutex_;
-  std::deque<Packet> packets_;  // guarded by mutex_
-  const std::unique_ptr<thread::Semaphore> available_;
+  std::deque<Packet> packets_;                     // guarded by mutex_
+  const std::unique_ptr<thread::Event> available_;  // set while there are packets
 };
 
 }  // namespace qel::system

@@ -71,8 +71,10 @@ class XSocket : public XObject {
   i32 SendTo(const u8* data, u32 length, u32 flags, const N_XSOCKADDR_IN* to, u32 to_length);
 
   i64 native_handle() const { return socket_; }
-  bool is_bound() const { return bound_; }
+  // In the host's byte order; 0 before Bind.
   u16 bound_port() const { return bound_port_; }
+  bool is_secure() const { return secure_; }
+  bool may_broadcast() const { return broadcast_; }
 
  private:
   void OnHandlesClosed() override { Close(); }
@@ -84,7 +86,6 @@ class XSocket : public XObject {
   u32 protocol_ = 0;
   bool secure_ = true;
   bool broadcast_ = false;
-  bool bound_ = false;
   u16 bound_port_ = 0;
 };
 

@@ -7,7 +7,7 @@
 
 namespace qel::system {
 
-// A link in the guest's file namespace, which lasts as long as the object.
+// A link in the guest's file namespace. One that the object added lasts as long as the object.
 class XSymbolicLink : public XObject {
  public:
   static constexpr Type kObjectType = Type::kSymbolicLink;
@@ -25,6 +25,7 @@ class XSymbolicLink : public XObject {
  private:
   std::string path_;
   std::string target_;
+  bool registered_ = false;
 };
 
 }  // namespace qel::system

@@ -1,0 +1,238 @@
+#include <qel/status.h>
+#include <qel/stream/byte_stream.h>
+#include <qel/system/object_table.h>
+#include <qel/system/xthread.h>
+#include <qel/thread/mutex.h>
+
+#include <algorithm>
+#include <limits>
+#include <mutex>
+#include <string>
+#include <utility>
+
+namespace qel::system::util {
+
+using string::string_key_case;
+using thread::global_critical_region;
+
+X_STATUS ObjectTable::AddHandle(XObject* object, u32* handle_out) {
+  const auto lock = global_critical_region::Acquire();
+  u32 index = first_free_;
+  if (index == kNone) {
+    index = u32(slots_.size());
+    slots_.emplace_back();
+  } else {
+    first_free_ = slots_[index].next;
+    if (first_free_ == kNone) last_free_ = kNone;
+  }
+  Tie(index, object, 1);
+  if (handle_out) *handle_out = HandleOf(index);
+  return status::kSuccess;
+}
+
+X_STATUS ObjectTable::DuplicateHandle(u32 handle, u32* handle_out) {
+  const object_ref<XObject> object = LookupObject(handle);
+  return object ? AddHandle(object.get(), handle_out) : status::kInvalidHandle;
+}
+
+X_STATUS ObjectTable::RetainHandle(u32 handle) {
+  const auto lock = global_critical_region::Acquire();
+  Slot* const slot = FindSlot(handle);
+  if (!slot) return status::kInvalidHandle;
+  ++slot->open_count;
+  return status::kSuccess;
+}
+
+X_STATUS ObjectTable::ReleaseHandle(u32 handle) { return Close(handle, 1); }
+
+X_STATUS ObjectTable::RemoveHandle(u32 handle) {
+  return Close(handle, std::numeric_limits<u32>::max());
+}
+
+X_STATUS ObjectTable::Close(u32 handle, u32 count) {
+  object_ref<XObject> object;
+  {
+    const auto lock = global_critical_region::Acquire();
+    Slot* const slot = FindSlot(handle);
+    if (!slot) return status::kInvalidHandle;
+    if (slot->open_count > count) {
+      slot->open_count -= count;
+      return status::kSuccess;
+    }
+    object = object_ref<XObject>(slot->object);
+    Untie(IndexOf(handle));
+    if (object->handle() != 0) return status::kSuccess;
+  }
+  object->OnHandlesClosed();
+  return status::kSuccess;
+}
+
+object_ref<XObject> ObjectTable::LookupObject(u32 handle, bool already_locked) {
+  constexpr u32 kCurrentThread = 0xFFFFFFFE;
+  if (handle == kCurrentThread) return retain_object<XObject>(XThread::GetCurrentThread());
+  std::unique_lock lock(global_critical_region::mutex(), std::defer_lock);
+  if (!already_locked) lock.lock();
+  const Slot* const slot = FindSlot(handle);
+  return slot ? retain_object(slot->object) : nullptr;
+}
+
+std::vector<object_ref<XObject>> ObjectTable::GetObjectsByType(XObject::Type type) {
+  std::vector<object_ref<XObject>> objects = GetAllObjects();
+  std::erase_if(objects, [type](const auto& object) { return object->type() != type; });
+  return objects;
+}
+
+std::vector<object_ref<XObject>> ObjectTable::GetAllObjects() {
+  std::vector<object_ref<XObject>> objects;
+  const auto lock = global_critical_region::Acquire();
+  for (u32 i = 0; i < slots_.size(); ++i) {
+    XObject* const object = slots_[i].object;
+    if (object && object->handle() == HandleOf(i)) objects.push_back(retain_object(object));
+  }
+  return objects;
+}
+
+X_STATUS ObjectTable::AddNameMapping(std::string_view name, u32 handle) {
+  const auto lock = global_critical_region::Acquire();
+  const Slot* const slot = FindSlot(handle);
+  if (!slot) return status::kInvalidHandle;
+  if (!names_.try_emplace(string_key_case::create(name), slot->object).second) {
+    return status::kObjectNameCollision;
+  }
+  RemoveNameMapping(slot->object->object_name_);
+  slot->object->object_name_ = name;
+  return status::kSuccess;
+}
+
+void ObjectTable::RemoveNameMapping(std::string_view name) {
+  const auto lock = global_critical_region::Acquire();
+  const auto entry = names_.find(string_key_case(name));
+  if (entry == names_.end()) return;
+  // The name may be the object's own text, so that comes last.
+  XObject* const object = entry->second;
+  names_.erase(entry);
+  object->object_name_.clear();
+}
+
+X_STATUS ObjectTable::GetObjectByName(std::string_view name, u32* handle_out) {
+  const auto lock = global_critical_region::Acquire();
+  const auto entry = names_.find(string_key_case(name));
+  if (entry == names_.end()) return status::kObjectNameNotFound;
+  *handle_out = entry->second->handle();
+  return RetainHandle(*handle_out);
+}
+
+bool ObjectTable::Save(stream::ByteStream* stream) {
+  const auto lock = global_critical_region::Acquire();
+  stream->Write(u32(slots_.size()));
+  return true;
+}
+
+bool ObjectTable::Restore(stream::ByteStream* stream) {
+  const auto lock = global_critical_region::Acquire();
+  slots_.resize(std::max<std::size_t>(slots_.size(), stream->Read<u32>()));
+  first_free_ = kNone;
+  last_free_ = kNone;
+  return true;
+}
+
+void ObjectTable::Reset() {
+  std::vector<Slot> slots;
+  {
+    const auto lock = global_critical_region::Acquire();
+    slots.swap(slots_);
+    first_free_ = kNone;
+    last_free_ = kNone;
+    names_.clear();
+    records_.clear();
+    for (const Slot& slot : slots) {
+      if (slot.object) slot.object->handle_ = 0;
+    }
+  }
+  for (const Slot& slot : slots) {
+    if (slot.object) slot.object->Release();
+  }
+}
+
+ObjectTable::Slot* ObjectTable::FindSlot(u32 handle) {
+  const u32 index = IndexOf(handle);
+  if (handle % 4 != 0 || index >= slots_.size() || !slots_[index].object) return nullptr;
+  return &slots_[index];
+}
+
+void ObjectTable::Tie(u32 index, XObject* object, u32 open_count) {
+  object->Retain();
+  slots_[index] = {object, open_count, kNone};
+  if (object->handle() == 0) {
+    object->handle_ = HandleOf(index);
+  } else {
+    // The first handle stays the first.
+    slots_[index].next = std::exchange(slots_[IndexOf(object->handle())].next, index);
+  }
+}
+
+void ObjectTable::Untie(u32 index) {
+  XObject* const object = slots_[index].object;
+  const u32 next = slots_[index].next;
+  u32 previous = IndexOf(object->handle());
+  if (previous == index) {
+    object->handle_ = next == kNone ? 0 : HandleOf(next);
+  } else {
+    while (slots_[previous].next != index) previous = slots_[previous].next;
+    slots_[previous].next = next;
+  }
+  slots_[index] = {};
+  (last_free_ == kNone ? first_free_ : slots_[last_free_].next) = index;
+  last_free_ = index;
+
+  if (object->handle() != 0) return;
+  if (!object->object_name().empty()) RemoveNameMapping(object->object_name());
+  const auto entry = records_.find(object->guest_record<void>());
+  if (entry != records_.end() && entry->second == object) records_.erase(entry);
+}
+
+std::vector<ObjectTable::SavedHandle> ObjectTable::GetHandles(const XObject& object) {
+  std::vector<SavedHandle> handles;
+  const auto lock = global_critical_region::Acquire();
+  u32 index = object.handle() == 0 ? kNone : IndexOf(object.handle());
+  for (; index != kNone; index = slots_[index].next) {
+    handles.push_back({HandleOf(index), slots_[index].open_count});
+  }
+  return handles;
+}
+
+bool ObjectTable::RestoreHandles(XObject* object, std::span<const SavedHandle> handles) {
+  const u32 fresh_handle = object->handle();
+  bool free;
+  {
+    const auto lock = global_critical_region::Acquire();
+    free = std::ranges::none_of(handles, [this](const SavedHandle& saved) {
+      const u32 index = IndexOf(saved.handle);
+      return index >= slots_.size() || slots_[index].object;
+    });
+    // Each is put behind the fresh handle, so the first one comes last.
+    for (std::size_t i = free ? handles.size() : 0; i-- > 0;) {
+      Tie(IndexOf(handles[i].handle), object, handles[i].open_count);
+    }
+  }
+  RemoveHandle(fresh_handle);
+  return free;
+}
+
+object_ref<XObject> ObjectTable::FindRecord(const void* record) {
+  const auto lock = global_critical_region::Acquire();
+  const auto entry = records_.find(record);
+  return entry == records_.end() ? nullptr : retain_object(entry->second);
+}
+
+void ObjectTable::AddRecord(const void* record, XObject* object) {
+  object_ref<XObject> before;
+  {
+    const auto lock = global_critical_region::Acquire();
+    XObject*& entry = records_[record];
+    if (entry != object) before = retain_object(std::exchange(entry, object));
+  }
+  if (before) RemoveHandle(before->handle());
+}
+
+}  // namespace qel::system::util

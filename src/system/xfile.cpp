@@ -1,0 +1,204 @@
+#include <qel/filesystem/device.h>
+#include <qel/filesystem/entry.h>
+#include <qel/filesystem/file.h>
+#include <qel/filesystem/vfs.h>
+#include <qel/logging.h>
+#include <qel/status.h>
+#include <qel/stream/byte_stream.h>
+#include <qel/system/kernel_state.h>
+#include <qel/system/xfile.h>
+#include <qel/system/xiocompletion.h>
+#include <qel/system/xmemory.h>
+#include <qel/thread/mutex.h>
+#include <qel/thread/wait.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <span>
+#include <string>
+#include <utility>
+
+namespace qel::system {
+namespace {
+
+// The heap that holds the whole buffer, or null.
+const memory::BaseHeap* FindHeap(const memory::Memory& memory, u32 address, u32 length) {
+  const u64 last = u64{address} + std::max(length, 1u) - 1;
+  const memory::BaseHeap* const heap = memory.LookupHeap(address);
+  return heap && last < u64{heap->heap_base()} + heap->heap_size() ? heap : nullptr;
+}
+
+}  // namespace
+
+XFile::XFile(KernelState* kernel_state, filesystem::File* file, bool synchronous)
+    : XObject(kernel_state, kObjectType),
+      file_(file),
+      synchronous_(synchronous),
+      completed_(thread::Event::CreateManualResetEvent(false)) {}
+
+XFile::~XFile() {
+  filesystem::Entry* const entry = file_->entry();
+  // The file may be what keeps the device, and with it the entry.
+  const auto device = entry->device()->weak_from_this().lock();
+  file_->Destroy();
+  // Refused while others have the entry open; the last of them will try again.
+  if (entry->delete_on_close()) entry->Delete();
+}
+
+filesystem::Entry* XFile::entry() const { return file_->entry(); }
+
+u64 XFile::position() {
+  std::lock_guard lock(mutex_);
+  return position_;
+}
+
+void XFile::set_position(u64 position) {
+  std::lock_guard lock(mutex_);
+  position_ = position;
+}
+
+X_STATUS XFile::Read(u32 guest_buffer, u32 length, u64 offset, u32* bytes_read, u32 apc_context,
+                     bool notify) {
+  std::lock_guard lock(mutex_);
+  if (offset == kCurrentPosition) offset = position_;
+  u64 count = 0;
+  const X_STATUS result = ReadToGuest(guest_buffer, length, offset, &count);
+  return FinishTransfer(result, offset, count, bytes_read, apc_context, notify);
+}
+
+X_STATUS XFile::ReadToGuest(u32 guest_buffer, u32 length, u64 offset, u64* bytes_read) {
+  const memory::BaseHeap* const heap = FindHeap(*memory(), guest_buffer, length);
+  if (!heap) return status::kAccessViolation;
+  u8* const buffer = memory()->TranslateVirtual(guest_buffer);
+  if (heap->heap_type() != memory::HeapType::kPhysical) {
+    return file_->ReadSync({buffer, length}, offset, bytes_read);
+  }
+
+  // Pages may be watched there. The system would refuse to write to them, while a copy of our own
+  // has the watches told.
+  memory()->TriggerPhysicalMemoryCallbacks(thread::global_critical_region::Acquire(), guest_buffer,
+                                           length, true, true);
+  std::array<u8, 64 * 1024> chunk;
+  X_STATUS result;
+  u64 count;
+  do {
+    const std::size_t size = std::min<u64>(length - *bytes_read, chunk.size());
+    count = 0;
+    result = file_->ReadSync(std::span(chunk).first(size), offset + *bytes_read, &count);
+    std::memcpy(buffer + *bytes_read, chunk.data(), count);
+    *bytes_read += count;
+  } while (result == status::kSuccess && count == chunk.size() && *bytes_read < length);
+  return *bytes_read > 0 ? status::kSuccess : result;
+}
+
+X_STATUS XFile::Write(u32 guest_buffer, u32 length, u64 offset, u32* bytes_written,
+                      u32 apc_context) {
+  std::lock_guard lock(mutex_);
+  if (offset == kCurrentPosition) offset = position_;
+  u64 count = 0;
+  X_STATUS result = status::kAccessViolation;
+  if (FindHeap(*memory(), guest_buffer, length)) {
+    const std::span<const u8> data(memory()->TranslateVirtual(guest_buffer), length);
+    result = file_->WriteSync(data, offset, &count);
+  }
+  return FinishTransfer(result, offset, count, bytes_written, apc_context, true);
+}
+
+X_STATUS XFile::FinishTransfer(X_STATUS result, u64 offset, u64 count, u32* count_out,
+                               u32 apc_context, bool notify) {
+  if (!status::Failed(result)) position_ = offset + count;
+  if (count_out) *count_out = u32(count);
+  if (!notify) return result;
+  for (const CompletionPort& port : completion_ports_) {
+    port.port->Queue({port.key, apc_context, result, u32(count)});
+  }
+  completed_->Set();
+  return result;
+}
+
+X_STATUS XFile::SetLength(u64 length) { return file_->SetLength(length); }
+
+void XFile::BeginSearch(std::string_view pattern) {
+  std::lock_guard lock(mutex_);
+  search_pattern_.SetRule(pattern);
+  search_cursor_ = 0;
+  searching_ = true;
+}
+
+filesystem::Entry* XFile::NextMatch() {
+  std::lock_guard lock(mutex_);
+  return entry()->IterateChildren(search_pattern_, &search_cursor_);
+}
+
+X_STATUS XFile::QueryDirectory(X_FILE_DIRECTORY_INFORMATION* info_out, u32 length,
+                               std::string_view pattern, bool restart) {
+  if (length < sizeof(X_FILE_DIRECTORY_INFORMATION)) return status::kInfoLengthMismatch;
+  const filesystem::Entry* match;
+  {
+    std::lock_guard lock(mutex_);
+    if (!searching_ || (restart && !pattern.empty())) {
+      search_pattern_.SetRule(pattern.empty() ? "*" : pattern);
+    }
+    restart |= !std::exchange(searching_, true);
+    if (restart) search_cursor_ = 0;
+    match = entry()->IterateChildren(search_pattern_, &search_cursor_);
+  }
+  if (!match) return restart ? status::kNoSuchFile : status::kNoMoreFiles;
+
+  const std::string_view name = match->name();
+  const std::string_view stored = name.substr(0, length - sizeof(X_FILE_DIRECTORY_INFORMATION));
+  *info_out = {
+      .creation_time = match->create_timestamp(),
+      .last_access_time = match->access_timestamp(),
+      .last_write_time = match->write_timestamp(),
+      .change_time = match->write_timestamp(),
+      .end_of_file = match->size(),
+      .allocation_size = match->allocation_size(),
+      .attributes = match->attributes(),
+      .file_name_length = u32(name.size()),
+  };
+  std::memcpy(info_out->file_name, stored.data(), stored.size());
+  return stored.size() < name.size() ? status::kBufferOverflow : status::kSuccess;
+}
+
+void XFile::RegisterIOCompletionPort(u32 key, object_ref<XIOCompletion> port) {
+  std::lock_guard lock(mutex_);
+  completion_ports_.push_back({key, std::move(port)});
+}
+
+void XFile::RemoveIOCompletionPort(u32 key) {
+  std::lock_guard lock(mutex_);
+  std::erase_if(completion_ports_, [key](const CompletionPort& port) { return port.key == key; });
+}
+
+bool XFile::Save(stream::ByteStream* stream) {
+  stream->Write(entry()->absolute_path());
+  stream->Write(file_->desired_access());
+  stream->Write(synchronous_);
+  stream->Write(position());
+  return SaveObject(stream);
+}
+
+object_ref<XFile> XFile::Restore(KernelState* kernel_state, stream::ByteStream* stream) {
+  const auto path = stream->Read<std::string>();
+  const u32 access = stream->Read<u32>();
+  const bool synchronous = stream->Read<bool>();
+  const u64 position = stream->Read<u64>();
+  filesystem::File* opened;
+  filesystem::FileAction action;
+  const X_STATUS result = kernel_state->file_system()->OpenFile(
+      nullptr, path, filesystem::FileDisposition::kOpen, access, false, false, &opened, &action);
+  if (result != status::kSuccess) {
+    QEL_LOG_ERROR(log::sys, "The saved state had {} open, which now fails with {:08X}", path,
+                  result);
+    return nullptr;
+  }
+  auto file = make_object<XFile>(kernel_state, opened, synchronous);
+  file->set_position(position);
+  return file->RestoreObject(stream) ? file : nullptr;
+}
+
+thread::WaitHandle* XFile::GetWaitHandle() { return completed_.get(); }
+
+}  // namespace qel::system

@@ -1,0 +1,57 @@
+#include <qel/chrono/clock.h>
+#include <qel/status.h>
+#include <qel/system/guest_records.h>
+#include <qel/system/xthread.h>
+#include <qel/system/xtimer.h>
+#include <qel/thread/wait.h>
+
+#include <chrono>
+#include <utility>
+
+namespace qel::system {
+
+using chrono::Clock;
+
+XTimer::XTimer(KernelState* kernel_state) : XObject(kernel_state, kObjectType) {}
+
+XTimer::~XTimer() = default;
+
+void XTimer::Initialize(bool synchronization) {
+  dispatcher_type_ = synchronization ? kSynchronizationTimer : kNotificationTimer;
+  timer_ = synchronization ? thread::Timer::CreateSynchronizationTimer()
+                           : thread::Timer::CreateManualResetTimer();
+}
+
+X_STATUS XTimer::SetTimer(i64 due_time, u32 period_ms, u32 routine, u32 routine_argument) {
+  thread::Timer::Callback callback;
+  if (routine != 0) {
+    // Runs in an alertable wait of the calling thread, which then delivers the call.
+    callback = [routine, routine_argument] {
+      const u64 now = Clock::QueryGuestSystemTime();
+      if (XThread* const thread = XThread::GetCurrentThread()) {
+        thread->EnqueueApc(routine, routine_argument, u32(now), u32(now >> 32));
+      }
+    };
+  }
+  const std::chrono::milliseconds period(Clock::ScaleGuestDurationMillis(period_ms));
+  bool set;
+  if (due_time < 0) {
+    const chrono::HundredNanoseconds delay(-Clock::ScaleGuestDurationFileTime(due_time));
+    set = timer_->SetRepeatingAfter(delay, period, std::move(callback));
+  } else {
+    const auto due = chrono::to_host(chrono::GuestNtClock::from_file_time(u64(due_time)));
+    set = timer_->SetRepeatingAt(due, period, std::move(callback));
+  }
+  PublishSignalState();
+  return set ? status::kSuccess : status::kInvalidParameter;
+}
+
+X_STATUS XTimer::Cancel() {
+  timer_->Cancel();
+  PublishSignalState();
+  return status::kSuccess;
+}
+
+thread::WaitHandle* XTimer::GetWaitHandle() { return timer_.get(); }
+
+}  // namespace qel::system

@@ -47,19 +47,20 @@ std::optional<EmbeddedMetadataAsset> FindEmbeddedMetadataAsset(
 
 // What the application shell puts into the runtime.
 struct RuntimeConfig {
-  std::unique_ptr<system::IGraphicsSystem> graphics_system;  // none: no GPU emulation
-  std::string description;
+  std::unique_ptr<system::IGraphicsSystem> graphics_system;  // null: no GPU emulation
+  std::string description;                                   // for whoever fills this record
   std::function<std::unique_ptr<system::IAudioSystem>(runtime::FunctionDispatcher*)> audio_factory;
   std::function<std::unique_ptr<system::IInputSystem>(bool tool_mode)> input_factory;
-  std::function<void(Runtime*, system::KernelState*)>
-      kernel_hook;  // normally kernel::InitializeKernel
-  bool tool_mode = false;
+  // Brings the console's own modules in; normally kernel::InitializeKernel.
+  std::function<void(Runtime*, system::KernelState*)> kernel_hook;
+  bool tool_mode = false;  // only files, memory and modules are wanted
 };
 
 // The root of everything that a recompiled game runs on. One may be set up per process. It builds
 // the guest's memory, the dispatcher, the file system, the kernel and the devices in a fixed order,
 // owns them alone, and takes them down in a fixed order. The start-up thread makes all the calls
-// here; other threads only read what it built.
+// here; other threads only read what it built. References to threads and other kernel objects end
+// before `Shutdown`.
 class Runtime {
  public:
   // An empty user data root stands for the game data root.
@@ -73,15 +74,20 @@ class Runtime {
   // The runtime that is set up, or null.
   static Runtime* instance();
 
+  // What a failure has left is shut down again. A folder that cannot even be asked for throws.
   X_STATUS Setup(RuntimeConfig config);
+  // The same for a recompiled program, whose functions it registers.
   X_STATUS Setup(const PPCImageInfo& image_info, RuntimeConfig config);
-  // Stops what still runs and destroys everything. A second call does nothing.
+  // Ends every guest thread, whatever it does, and destroys everything. A second call does nothing.
   void Shutdown();
 
+  // Makes the image at a guest path the program that is to run.
   X_STATUS LoadXexImage(std::string_view path);
+  // The program's first thread, suspended; and the same running. Null when there is no program.
   system::object_ref<system::XThread> PrepareModuleLaunch();
   system::object_ref<system::XThread> LaunchModule();
 
+  // Where a file about the game lies on the host, such as "achievements.toml".
   std::optional<std::filesystem::path> FindMetadataPath(
       const std::filesystem::path& relative) const;
   std::optional<EmbeddedMetadataAsset> FindEmbeddedMetadata(
@@ -113,7 +119,11 @@ class Runtime {
   void SetupAudio(const RuntimeConfig& config);
   X_STATUS SetupGraphics(std::unique_ptr<system::IGraphicsSystem> graphics_system);
   bool SetupVfs();
+  bool MountGameData();
+  void MountUpdateData();
   bool RegisterFunctions(const PPCFuncMapping* mappings);
+
+  static Runtime* instance_;
 
   const std::filesystem::path game_data_root_;
   const std::filesystem::path user_data_root_;
@@ -123,8 +133,6 @@ class Runtime {
   ui::WindowedAppContext* app_context_ = nullptr;
   ui::ImGuiDrawer* imgui_drawer_ = nullptr;
   bool tool_mode_ = false;
-  bool setup_complete_ = false;
-  PPCCodegenFlags codegen_flags_{};
 
   std::unique_ptr<memory::Memory> memory_;
   std::unique_ptr<runtime::FunctionDispatcher> function_dispatcher_;

@@ -23,7 +23,6 @@ X_STATUS ObjectTable::AddHandle(XObject* object, u32* handle_out) {
     slots_.emplace_back();
   } else {
     first_free_ = slots_[index].next;
-    if (first_free_ == kNone) last_free_ = kNone;
   }
   Tie(index, object, 1);
   if (handle_out) *handle_out = HandleOf(index);
@@ -132,7 +131,6 @@ bool ObjectTable::Restore(stream::ByteStream* stream) {
   const auto lock = global_critical_region::Acquire();
   slots_.resize(std::max<std::size_t>(slots_.size(), stream->Read<u32>()));
   first_free_ = kNone;
-  last_free_ = kNone;
   return true;
 }
 
@@ -142,8 +140,7 @@ void ObjectTable::Reset() {
     const auto lock = global_critical_region::Acquire();
     slots.swap(slots_);
     first_free_ = kNone;
-    last_free_ = kNone;
-    names_.clear();
+      names_.clear();
     records_.clear();
     for (const Slot& slot : slots) {
       if (slot.object) slot.object->handle_ = 0;
@@ -181,9 +178,7 @@ void ObjectTable::Untie(u32 index) {
     while (slots_[previous].next != index) previous = slots_[previous].next;
     slots_[previous].next = next;
   }
-  slots_[index] = {};
-  (last_free_ == kNone ? first_free_ : slots_[last_free_].next) = index;
-  last_free_ = index;
+  slots_[index] = {.next = std::exchange(first_free_, index)};
 
   if (object->handle() != 0) return;
   if (!object->object_name().empty()) RemoveNameMapping(object->object_name());

@@ -97,13 +97,14 @@ X_STATUS SignalFailure(XObject::Type type) {
   }
 }
 
-// References to the objects of a wait. When the wait ends the thread, nothing on the stack is
-// destroyed any more, but thread-local objects are.
+// References to the objects of a wait. They belong to the kernel's thread, because a wait may end
+// it without destroying what is on the stack.
 class HeldReferences {
  public:
-  explicit HeldReferences(std::span<object_ref<XObject>> objects) : first_(all_.size()) {
+  explicit HeldReferences(std::span<object_ref<XObject>> objects) {
     std::ranges::move(objects, std::back_inserter(all_));
   }
+  // Callbacks in an alertable wait may wait in turn, so there may be others before these.
   ~HeldReferences() { all_.resize(first_); }
   HeldReferences(const HeldReferences&) = delete;
   HeldReferences& operator=(const HeldReferences&) = delete;
@@ -111,13 +112,11 @@ class HeldReferences {
   XObject& operator[](std::size_t index) const { return *all_[first_ + index]; }
 
  private:
-  // Callbacks in an alertable wait may wait in turn.
-  static thread_local std::vector<object_ref<XObject>> all_;
-
-  const std::size_t first_;
+  std::vector<object_ref<XObject>> own_;  // for threads that the kernel does not know
+  XThread* const thread_ = XThread::GetCurrentThread();
+  std::vector<object_ref<XObject>>& all_ = thread_ ? thread_->wait_references() : own_;
+  const std::size_t first_ = all_.size();
 };
-
-thread_local std::vector<object_ref<XObject>> HeldReferences::all_;
 
 }  // namespace
 

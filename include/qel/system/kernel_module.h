@@ -7,12 +7,10 @@
 #include <string_view>
 #include <unordered_map>
 
-namespace qel {
-class Runtime;
-}
 namespace qel::runtime {
+struct Export;
 class ExportResolver;
-}
+}  // namespace qel::runtime
 
 namespace qel::system {
 
@@ -31,16 +29,17 @@ class KernelModule : public XModule {
   void InvalidateThunkCacheInRange(u32 start, u32 end);
 
  protected:
-  Runtime* const emulator_;
-  memory::Memory* const memory_;
   runtime::ExportResolver* const export_resolver_;
 
  private:
-  std::string name_;
-  std::string path_;
+  u32 GetThunk(const runtime::Export& function, u32 caller_address);
 
-  std::mutex thunk_mutex_;
-  // By (base of the calling module << 16 | ordinal); guarded by thunk_mutex_.
+  const std::string path_;
+  const std::string name_;
+
+  // Also held while a thunk is made, so that a module never gets two for one export.
+  std::mutex thunks_mutex_;
+  // By (base of the calling module << 16 | ordinal); guarded by thunks_mutex_.
   std::unordered_map<u64, u32> thunks_;
 };
 

@@ -114,10 +114,8 @@ class KernelState {
   void set_process_type(u32 type);
 
   // Modules.
-  void RegisterModule(XModule* module) {}
-  void UnregisterModule(XModule* module) {}
   bool RegisterUserModule(object_ref<UserModule> module);
-  void UnregisterUserModule(UserModule* module);
+  bool UnregisterUserModule(UserModule* module);
   bool IsKernelModule(std::string_view name) const;
   object_ref<KernelModule> GetKernelModule(std::string_view name) const;
   object_ref<XModule> GetModule(std::string_view name, bool user_only = false);
@@ -134,14 +132,13 @@ class KernelState {
   object_ref<XThread> PrepareModuleLaunch(object_ref<UserModule> module);
   object_ref<XThread> LaunchModule(object_ref<UserModule> module);
 
-  // Threads. One is registered for as long as its object lives, and executes for as long as it has
-  // a host thread.
+  // Threads. One is registered while it has an open handle, and executes while it has a host
+  // thread.
   void RegisterThread(XThread* thread);
   void UnregisterThread(XThread* thread);
   object_ref<XThread> GetThreadByID(u32 thread_id);
   void OnThreadExecute(XThread* thread);
-  // The host thread has left its stack. The kernel drops the reference that it held.
-  void OnThreadExit(object_ref<XThread> thread);
+  void OnThreadExit(XThread* thread);
   // Asks the title's guest threads to end. They do at their next wait; one that never waits goes on
   // when the time is over. Called on a guest thread, it ends that one too and does not return.
   void TerminateTitle();
@@ -157,6 +154,8 @@ class KernelState {
   FiberInfo* LookupFiber(u32 fiber_address);
   void RegisterFiber(u32 fiber_address, const FiberInfo& info);
   void UnregisterFiber(u32 fiber_address);
+  // The host fiber is about to go. Guest fibers that ran on it cannot be switched to any more.
+  void ForgetHostFiber(const thread::Fiber* host_fiber);
   const char* GetOrCreateFiberName(u32 fiber_id, const char* label);
 
   // Title data and achievements.
@@ -170,8 +169,7 @@ class KernelState {
   u64 GetAchievementUnlockTime(u32 id) const;
   std::vector<AchievementInfo> loaded_achievements() const;
 
-  // Notifications. A listener is registered until it is destroyed, which it is when its last handle
-  // closes; the registry holds no reference.
+  // Notifications. A listener unregisters when its last handle closes.
   void RegisterNotifyListener(XNotifyListener* listener);
   void UnregisterNotifyListener(XNotifyListener* listener);
   void BroadcastNotification(u32 id, u32 data);
@@ -210,8 +208,7 @@ class KernelState {
   void PublishExecutableModule();
   void DestroyFibers();
   void LoadAchievementsData();
-  u32 SaveThreads(stream::ByteStream* stream);
-  u32 SaveObjects(stream::ByteStream* stream);
+  void SaveObjects(stream::ByteStream* stream, bool threads);
 
   void StartDispatchThread();
   void StopDispatchThread();
@@ -241,13 +238,13 @@ class KernelState {
   // Everything below is guarded by the global critical region, but for what says otherwise.
   util::ObjectTable object_table_;
   std::unordered_map<u32, XThread*> threads_by_id_;
-  std::unordered_set<XThread*> executing_threads_;  // each holds a reference to itself
-  std::vector<XNotifyListener*> notify_listeners_;
+  std::unordered_set<XThread*> executing_threads_;  // their host threads hold references
+  std::vector<object_ref<XNotifyListener>> notify_listeners_;
   bool startup_notified_ = false;
   std::vector<TerminateNotification> terminate_notifications_;
   std::unordered_map<u32, FiberInfo> fibers_;
 
-  object_ref<UserModule> executable_module_;
+  object_ref<UserModule> executable_module_;              // set before the title's threads start
   std::vector<object_ref<KernelModule>> kernel_modules_;  // fixed once the runtime is set up
   std::vector<object_ref<UserModule>> user_modules_;
   std::unordered_set<std::string> loading_modules_;

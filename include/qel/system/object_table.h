@@ -98,9 +98,7 @@ class ObjectTable {
   void AddRecord(const void* record, XObject* object);
 
   std::vector<Slot> slots_;
-  // A closed handle is given out again as late as possible: guest code may still use it by mistake.
   u32 first_free_ = kNone;
-  u32 last_free_ = kNone;
   // Objects with an open handle.
   std::unordered_map<string::string_key_case, XObject*> names_;
   std::unordered_map<const void*, XObject*> records_;

@@ -9,8 +9,8 @@ namespace qel::system {
 struct X_KSPINLOCK;
 
 // The guest kernel's spin locks. They lie in guest memory, and guest code takes them as well. The
-// context names the processor that takes the lock; the holder cannot be suspended or terminated.
-// Callers hold no lock of the host, because a thread may be stopped while it waits for this one.
+// context names the processor that takes the lock. Its thread cannot be suspended or terminated
+// until it releases it.
 //
 // `raise` lifts the processor's interrupt level so that nothing else runs on it. The result is the
 // level from before, to be given back to the release.

@@ -40,7 +40,6 @@ enum class xex2_header_keys : u32 {
   kFileFormatInfo = 0x000003FF,
   kDeltaPatchDescriptor = 0x000005FF,
   kEntryPoint = 0x00010100,
-  kImageBaseAddress = 0x00010201,
   kImportLibraries = 0x000103FF,
   kTlsInfo = 0x00020104,
   kDefaultStackSize = 0x00020200,

@@ -8,6 +8,8 @@
 
 namespace qel::system {
 
+struct X_LDR_DATA_TABLE_ENTRY;
+
 // A module of the guest. Its guest loader record serves guest code as the module's handle.
 class XModule : public XObject {
  public:
@@ -27,17 +29,19 @@ class XModule : public XObject {
   ModuleType module_type() const { return module_type_; }
   // The guest address of the loader record.
   u32 hmodule_ptr() const { return hmodule_ptr_; }
+  X_LDR_DATA_TABLE_ENTRY* loader_record() const;
   // Whether the file name, the base name or the whole path is this name, without regard to case.
   bool Matches(std::string_view name) const;
 
   static object_ref<XModule> GetFromHModule(KernelState* kernel_state, u32 hmodule);
 
+  // Saves where the image comes from; restoring loads it again.
   bool Save(stream::ByteStream* stream) override;
   static object_ref<XModule> Restore(KernelState* kernel_state, stream::ByteStream* stream);
 
  private:
   const ModuleType module_type_;
-  u32 hmodule_ptr_ = 0;
+  const u32 hmodule_ptr_;
 };
 
 }  // namespace qel::system

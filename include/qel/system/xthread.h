@@ -96,6 +96,10 @@ class XThread : public XObject {
   u32 last_error() const { return record()->last_error; }
   void set_last_error(u32 error) { record()->last_error = error; }
 
+  // What the thread's waits keep alive. A wait may end the thread without unwinding, and then these
+  // references are released here. Touched by the thread alone.
+  std::vector<object_ref<XObject>>& wait_references() { return wait_references_; }
+
   // Keeps the mutant for as long as the thread.
   void AcquireMutantOnStartup(object_ref<XMutant> mutant);
 
@@ -134,6 +138,7 @@ class XThread : public XObject {
  protected:
   // What the host thread does; for a guest thread: run the guest function.
   virtual void Execute();
+  void OnHandlesClosed() override;
 
  private:
   class HostThread;
@@ -143,22 +148,27 @@ class XThread : public XObject {
   bool AllocateStack(u32 size);
   void FreeStack();
   bool AllocateThreadLocalStorage();
-  u8 ChooseCpu(u32 processors) const;
   void InitializeGuestObject();
   void InitializeControlRegion();
   void LeaveProcess();
 
   void Run();
+  // On the host thread, after it has left its stack.
   void CleanUpAfterRun();
+  // The first one counts.
   void SetExitStatus(int exit_code);
 
-  void RundownAPCs();
-  void DropAPCs();
+  class ApcLock;
+
   u32 TakeFirstApc(u32 processor_mode);
+  void Deliver(u32 apc_address);
+  // Takes no more calls and empties the queues. Guest code may want to hear of its own records.
+  void RundownAPCs(bool run_routines);
   void WakeForApc();
 
   CreationParams creation_params_;
   std::vector<object_ref<XMutant>> startup_mutants_;
+  std::vector<object_ref<XObject>> wait_references_;
   u32 thread_id_ = 0;
   u32 scratch_address_ = 0;
   u32 tls_static_address_ = 0;   // what the compiler placed in thread-local variables

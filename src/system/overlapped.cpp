@@ -1,0 +1,185 @@
+#include <qel/logging.h>
+#include <qel/status.h>
+#include <qel/system/guest_records.h>
+#include <qel/system/kernel_state.h>
+#include <qel/system/thread_state.h>
+#include <qel/system/xevent.h>
+#include <qel/system/xmemory.h>
+#include <qel/system/xthread.h>
+#include <qel/thread/mutex.h>
+#include <qel/thread/thread.h>
+
+#include <atomic>
+#include <chrono>
+#include <exception>
+#include <utility>
+
+// The part of the kernel state that tells the guest that a call is done, and does later, on a
+// thread of its own, what a call has put off.
+
+namespace qel::system {
+namespace {
+
+using thread::global_critical_region;
+
+constexpr u32 kIoPending = 997;
+constexpr u32 kDispatchStackSize = 0x20000;
+// Titles expect that such calls take a while, and some read the result only when it comes late.
+constexpr std::chrono::milliseconds kDeferredDelay(100);
+
+// A title may read the result without waiting for anything, so it becomes visible after the rest.
+void PublishResult(XAM_OVERLAPPED* overlapped, u32 result) {
+  std::atomic_ref(reinterpret_cast<u32&>(overlapped->result))
+      .store(byte_swap(result), std::memory_order_release);
+}
+
+u32 CallingThreadHandle() { return XThread::IsInThread() ? XThread::GetCurrentThreadHandle() : 0; }
+
+}  // namespace
+
+void KernelState::CompleteOverlapped(u32 overlapped, u32 result) {
+  CompleteOverlappedEx(overlapped, result, result, 0);
+}
+
+void KernelState::CompleteOverlappedEx(u32 overlapped, u32 result, u32 extended_error, u32 length) {
+  auto* record = memory_->TranslateVirtual<XAM_OVERLAPPED*>(overlapped);
+  const u32 event_handle = record->event;
+  const u32 thread_handle = record->context;
+  const u32 routine = record->completion_routine;
+  record->extended_error = extended_error;
+  record->length = length;
+  // From here on the record may be gone.
+  PublishResult(record, result);
+  if (const auto event = object_table_.LookupObject<XEvent>(event_handle)) event->Set(0, false);
+  if (!routine) return;
+  if (const auto thread = object_table_.LookupObject<XThread>(thread_handle)) {
+    thread->EnqueueApc(routine, result, length, overlapped);
+  }
+}
+
+void KernelState::CompleteOverlappedImmediate(u32 overlapped, u32 result) {
+  CompleteOverlappedImmediateEx(overlapped, result, result, result ? 0xFFFFFFFF : 0);
+}
+
+void KernelState::CompleteOverlappedImmediateEx(u32 overlapped, u32 result, u32 extended_error,
+                                                u32 length) {
+  memory_->TranslateVirtual<XAM_OVERLAPPED*>(overlapped)->context = CallingThreadHandle();
+  CompleteOverlappedEx(overlapped, result, extended_error, length);
+}
+
+void KernelState::CompleteOverlappedDeferred(Callback completion, u32 overlapped, u32 result,
+                                             Callback pre, Callback post) {
+  CompleteOverlappedDeferredEx(std::move(completion), overlapped, result, result, 0, std::move(pre),
+                               std::move(post));
+}
+
+void KernelState::CompleteOverlappedDeferredEx(Callback completion, u32 overlapped, u32 result,
+                                               u32 extended_error, u32 length, Callback pre,
+                                               Callback post) {
+  CompleteOverlappedDeferredEx(
+      [=, completion = std::move(completion)](u32& extended_error_out, u32& length_out) {
+        completion();
+        extended_error_out = extended_error;
+        length_out = length;
+        return result;
+      },
+      overlapped, std::move(pre), std::move(post));
+}
+
+void KernelState::CompleteOverlappedDeferred(std::function<u32()> completion, u32 overlapped,
+                                             Callback pre, Callback post) {
+  CompleteOverlappedDeferredEx(
+      [completion = std::move(completion)](u32& extended_error, u32& length) {
+        length = 0;
+        return extended_error = completion();
+      },
+      overlapped, std::move(pre), std::move(post));
+}
+
+void KernelState::CompleteOverlappedDeferredEx(Completion completion, u32 overlapped, Callback pre,
+                                               Callback post) {
+  QEL_LOG_DEBUG(log::sys, "CompleteOverlappedDeferredEx: queuing for overlapped {:08X}",
+                overlapped);
+  auto* record = memory_->TranslateVirtual<XAM_OVERLAPPED*>(overlapped);
+  record->context = CallingThreadHandle();
+  PublishResult(record, kIoPending);
+  auto complete = [=, this, completion = std::move(completion), pre = std::move(pre),
+                   post = std::move(post)] {
+    QEL_LOG_DEBUG(log::sys, "Deferred overlapped {:08X}: running pre_callback", overlapped);
+    if (pre) pre();
+    QEL_LOG_DEBUG(log::sys, "Deferred overlapped {:08X}: sleeping {}ms", overlapped,
+                  kDeferredDelay.count());
+    thread::Sleep(kDeferredDelay);
+    QEL_LOG_DEBUG(log::sys, "Deferred overlapped {:08X}: running completion", overlapped);
+    u32 extended_error = 0;
+    u32 length = 0;
+    const u32 result = completion(extended_error, length);
+    QEL_LOG_DEBUG(log::sys, "Deferred overlapped {:08X}: completing with result {:08X}", overlapped,
+                  result);
+    CompleteOverlappedEx(overlapped, result, extended_error, length);
+    if (!post) return;
+    QEL_LOG_DEBUG(log::sys, "Deferred overlapped {:08X}: running post_callback", overlapped);
+    post();
+  };
+  const auto lock = global_critical_region::Acquire();
+  dispatch_queue_.push_back(std::move(complete));
+  dispatch_wake_.notify_one();
+}
+
+void KernelState::StartDispatchThread() {
+  if (dispatch_running_) return;
+  dispatch_running_ = true;
+  dispatch_thread_ =
+      make_object<XHostThread>(this, kDispatchStackSize, 0, [this] { return RunDispatchThread(); });
+  dispatch_thread_->set_name("Kernel Dispatch");
+  const X_STATUS status = dispatch_thread_->Create();
+  if (status::Failed(status)) {
+    QEL_FATAL("Failed to create kernel dispatch thread (status {:#x})", status);
+  }
+}
+
+void KernelState::StopDispatchThread() {
+  if (!dispatch_running_) return;
+  {
+    const auto lock = global_critical_region::Acquire();
+    dispatch_running_ = false;
+    dispatch_wake_.notify_one();
+  }
+  dispatch_thread_->Wait(0, 0, 0, nullptr);
+}
+
+int KernelState::RunDispatchThread() {
+  auto lock = global_critical_region::Acquire();
+  while (true) {
+    dispatch_wake_.wait(lock, [this] { return !dispatch_queue_.empty() || !dispatch_running_; });
+    if (!dispatch_running_) return 0;
+    std::function<void()> item = std::move(dispatch_queue_.front());
+    dispatch_queue_.pop_front();
+    lock.unlock();
+    try {
+      item();
+    } catch (const std::exception& error) {
+      QEL_FATAL("Dispatch thread: deferred completion threw '{}'", error.what());
+    } catch (...) {
+      QEL_FATAL("Dispatch thread: deferred completion threw non-std exception");
+    }
+    item = nullptr;
+    lock.lock();
+  }
+}
+
+// The guest's kernel reads from the processor whether a deferred call runs on it.
+DPCImpersonationScope KernelState::BeginDPCImpersonation() {
+  constexpr u8 kDispatchLevel = 2;
+  auto* processor = memory_->TranslateVirtual<X_KPCR*>(runtime::current_ppc_context()->r13.u32);
+  processor->in_dpc = 1;
+  return {std::exchange(processor->current_irql, kDispatchLevel)};
+}
+
+void KernelState::EndDPCImpersonation(const DPCImpersonationScope& scope) {
+  auto* processor = memory_->TranslateVirtual<X_KPCR*>(runtime::current_ppc_context()->r13.u32);
+  processor->in_dpc = 0;
+  processor->current_irql = scope.previous_irql;
+}
+
+}  // namespace qel::system

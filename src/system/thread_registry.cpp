@@ -1,0 +1,165 @@
+#include <qel/logging.h>
+#include <qel/system/kernel_state.h>
+#include <qel/system/xevent.h>
+#include <qel/system/xmemory.h>
+#include <qel/system/xmutant.h>
+#include <qel/system/xsemaphore.h>
+#include <qel/system/xthread.h>
+#include <qel/system/xtimer.h>
+#include <qel/thread/fiber.h>
+#include <qel/thread/mutex.h>
+#include <qel/thread/thread.h>
+
+#include <algorithm>
+#include <chrono>
+
+// The part of the kernel state that knows the threads and their fibers, and ends them.
+
+namespace qel::system {
+
+using thread::global_critical_region;
+
+void KernelState::RegisterThread(XThread* thread) {
+  const auto lock = global_critical_region::Acquire();
+  threads_by_id_[thread->thread_id()] = thread;
+}
+
+void KernelState::UnregisterThread(XThread* thread) {
+  const auto lock = global_critical_region::Acquire();
+  const auto found = threads_by_id_.find(thread->thread_id());
+  if (found != threads_by_id_.end() && found->second == thread) threads_by_id_.erase(found);
+}
+
+object_ref<XThread> KernelState::GetThreadByID(u32 thread_id) {
+  const auto lock = global_critical_region::Acquire();
+  const auto found = threads_by_id_.find(thread_id);
+  return found == threads_by_id_.end() ? nullptr : retain_object(found->second);
+}
+
+void KernelState::OnThreadExecute(XThread* thread) {
+  const auto lock = global_critical_region::Acquire();
+  executing_threads_.insert(thread);
+}
+
+void KernelState::OnThreadExit(XThread* thread) {
+  const auto lock = global_critical_region::Acquire();
+  executing_threads_.erase(thread);
+}
+
+// All but the calling one.
+std::vector<object_ref<XThread>> KernelState::GetExecutingGuestThreads() {
+  std::vector<object_ref<XThread>> threads;
+  const auto lock = global_critical_region::Acquire();
+  for (XThread* thread : executing_threads_) {
+    if (thread->is_guest_thread() && !XThread::IsInThread(thread)) {
+      threads.push_back(retain_object(thread));
+    }
+  }
+  return threads;
+}
+
+void KernelState::TerminateTitle() {
+  constexpr u32 kPatienceMs = 200;
+  QEL_LOG_DEBUG(log::sys, "KernelState::TerminateTitle");
+  terminating_title_ = true;
+  {
+    std::vector<object_ref<XThread>> threads = GetExecutingGuestThreads();
+    std::erase_if(threads, [](const auto& thread) { return !thread->is_running(); });
+    SignalAllWaitableObjects();
+    // Ends their alertable waits.
+    for (const auto& thread : threads) thread->thread()->QueueUserCallback([] {});
+    WaitForThreadsToExit(threads, kPatienceMs);
+  }
+  {
+    const auto lock = global_critical_region::Acquire();
+    std::erase_if(threads_by_id_,
+                  [](const auto& entry) { return entry.second->is_guest_thread(); });
+  }
+  terminating_title_ = false;
+  XThread* current = XThread::GetCurrentThread();
+  if (current && current->is_guest_thread()) current->Terminate(0);
+}
+
+void KernelState::SignalAllWaitableObjects() {
+  for (const object_ref<XObject>& object : object_table_.GetAllObjects()) {
+    switch (object->type()) {
+      case XObject::Type::kEvent:
+        static_cast<XEvent&>(*object).Set(0, false);
+        break;
+      case XObject::Type::kMutant:
+        if (XThread::IsInThread()) static_cast<XMutant&>(*object).ReleaseMutant(0, false, false);
+        break;
+      case XObject::Type::kSemaphore: {
+        auto& semaphore = static_cast<XSemaphore&>(*object);
+        semaphore.ReleaseSemaphore(semaphore.maximum_count(), nullptr);
+        break;
+      }
+      case XObject::Type::kTimer:
+        static_cast<XTimer&>(*object).Cancel();
+        break;
+      default:
+        break;
+    }
+  }
+}
+
+void KernelState::WaitForThreadsToExit(const std::vector<object_ref<XThread>>& threads,
+                                       u32 timeout_ms) {
+  using Clock = std::chrono::steady_clock;
+  const auto deadline = Clock::now() + std::chrono::milliseconds(timeout_ms);
+  while (std::ranges::any_of(threads, &XThread::is_running, &object_ref<XThread>::operator*) &&
+         Clock::now() < deadline) {
+    thread::Sleep(std::chrono::milliseconds(1));
+  }
+}
+
+void KernelState::EndGuestThreads() {
+  std::vector<object_ref<XThread>> threads = GetExecutingGuestThreads();
+  if (!threads.empty()) TerminateTitle();
+  // A thread may start others until it ends itself.
+  while (!(threads = GetExecutingGuestThreads()).empty()) {
+    for (const auto& thread : threads) thread->Terminate(0);
+  }
+}
+
+FiberInfo* KernelState::LookupFiber(u32 fiber_address) {
+  const auto lock = global_critical_region::Acquire();
+  const auto found = fibers_.find(fiber_address);
+  return found == fibers_.end() ? nullptr : &found->second;
+}
+
+void KernelState::RegisterFiber(u32 fiber_address, const FiberInfo& info) {
+  const auto lock = global_critical_region::Acquire();
+  fibers_[fiber_address] = info;
+}
+
+void KernelState::UnregisterFiber(u32 fiber_address) {
+  const auto lock = global_critical_region::Acquire();
+  fibers_.erase(fiber_address);
+}
+
+void KernelState::ForgetHostFiber(const thread::Fiber* host_fiber) {
+  const auto lock = global_critical_region::Acquire();
+  for (auto& [address, fiber] : fibers_) {
+    if (fiber.host_fiber == host_fiber) fiber.host_fiber = nullptr;
+  }
+}
+
+// The fiber that a thread was converted to belongs to that thread.
+void KernelState::DestroyFibers() {
+  for (const auto& [address, fiber] : fibers_) {
+    if (fiber.host_fiber && !fiber.is_thread_fiber) fiber.host_fiber->Destroy();
+    if (fiber.stack_limit) memory_->LookupHeap(fiber.stack_limit)->Release(fiber.stack_limit);
+    memory_->SystemHeapFree(address);
+  }
+  fibers_.clear();
+}
+
+const char* KernelState::GetOrCreateFiberName(u32 fiber_id, const char* label) {
+  const std::lock_guard lock(fiber_names_mutex_);
+  std::string& name = fiber_names_[fiber_id];
+  if (name.empty()) name = fmt::format("Fiber {:08X} ({})", fiber_id, label);
+  return name.c_str();
+}
+
+}  // namespace qel::system

@@ -1,12 +1,25 @@
 #pragma once
 
+#include <fmt/format.h>
+
+#include <expected>
 #include <string>
+#include <utility>
 
 namespace qel {
 
 // Why a step of the recompiler failed.
 struct Error {
-  int code = 0;  // The kind of failure; 0 stands for none and is never returned.
+  // The kinds of failure.
+  enum Code {
+    kFailed = 1,  // An operation, on a file for the most part.
+    kNoEntryPoints = 3,
+    kBadInput = 8,  // What the user gave is missing, ambiguous or wrong.
+    kBadProject = 9,
+    kAborted = 12,  // Ends the program with an exit status of its own.
+  };
+
+  int code = 0;  // 0 stands for none and is never returned.
   std::string message;
   int detail = 0;  // A further number to show to the user; 0 when there is none.
 
@@ -15,5 +28,11 @@ struct Error {
     return detail == 0 ? message : message + " (code: " + std::to_string(detail) + ")";
   }
 };
+
+// A failure to return, its message formatted: return Fail(Error::kFailed, "{} is missing", name);
+template <typename... Args>
+std::unexpected<Error> Fail(Error::Code code, fmt::format_string<Args...> format, Args&&... args) {
+  return std::unexpected(Error{code, fmt::format(format, std::forward<Args>(args)...)});
+}
 
 }  // namespace qel

@@ -73,11 +73,11 @@ std::string_view TrimLeft(std::string_view line) {
   return line.substr(std::min(line.find_first_not_of(" \t"), line.size()));
 }
 
-// The name in a table's header; nothing for other lines and for [[...]].
+// What stands behind the first bracket of a table's header; nothing for other lines.
 std::optional<std::string_view> HeaderName(std::string_view line) {
   line = TrimLeft(line);
   const std::size_t end = line.find(']');
-  if (!line.starts_with('[') || line.starts_with("[[") || end == line.npos) return {};
+  if (!line.starts_with('[') || end == line.npos) return {};
   return line.substr(1, end - 1);
 }
 
@@ -111,15 +111,6 @@ void StampLines(std::vector<std::string>& lines, std::string_view version) {
     if (!lines.empty() && !lines.back().empty()) lines.emplace_back();
     lines.emplace_back("[project]");
     lines.push_back(std::move(stamp));
-  }
-}
-
-bool IsToml(std::string_view text) {
-  try {
-    static_cast<void>(toml::parse(text));
-    return true;
-  } catch (const toml::parse_error&) {
-    return false;
   }
 }
 
@@ -191,18 +182,12 @@ bool ManifestConfig::WriteSdkVersionStamp(const std::filesystem::path& path,
   StampLines(lines, version);
   const std::string stamped = fmt::format("{}\n", fmt::join(lines, "\n"));
   if (stamped == *text) return true;
-  // A table in another notation, such as an inline one, takes no such line.
-  if (!IsToml(stamped)) {
-    QEL_LOG_ERROR(log::core, "Manifest has no [project] header to put the SDK version under: {}",
-                  path_to_utf8(path));
-    return false;
-  }
-  if (const std::error_code error = filesystem::ReplaceFile(path, stamped)) {
+  const auto replaced = ReplaceManifestText(path, stamped);
+  if (!replaced) {
     QEL_LOG_ERROR(log::core, "Failed while writing manifest {}: {}", path_to_utf8(path),
-                  error.message());
-    return false;
+                  replaced.error());
   }
-  return true;
+  return replaced.has_value();
 }
 
 std::string NormalizeModuleGuestPath(std::string_view guest_path, std::string_view project_name) {
@@ -210,6 +195,19 @@ std::string NormalizeModuleGuestPath(std::string_view guest_path, std::string_vi
   const std::string prefix = string::utf8_lower_ascii(project_name) + "/assets/";
   if (!project_name.empty() && path.starts_with(prefix)) path.erase(0, prefix.size());
   return path;
+}
+
+std::expected<void, std::string> ReplaceManifestText(const std::filesystem::path& path,
+                                                     std::string_view text) {
+  try {
+    static_cast<void>(toml::parse(text));
+  } catch (const toml::parse_error& error) {
+    return std::unexpected(std::string(error.description()));
+  }
+  if (const std::error_code error = filesystem::ReplaceFile(path, text)) {
+    return std::unexpected(error.message());
+  }
+  return {};
 }
 
 }  // namespace qel::codegen

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <expected>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -38,5 +39,11 @@ struct ManifestConfig {
 // The form in which the guest paths of a project's libraries are compared: as the runtime has it,
 // and relative to the folder in which the project keeps the game.
 std::string NormalizeModuleGuestPath(std::string_view guest_path, std::string_view project_name);
+
+// Puts a changed text in the manifest's place, or leaves the file as it was and says why. Lines
+// that are added at the end of a table or of the file do not fit every notation, so the text is
+// read again first.
+std::expected<void, std::string> ReplaceManifestText(const std::filesystem::path& path,
+                                                     std::string_view text);
 
 }  // namespace qel::codegen

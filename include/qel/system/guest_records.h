@@ -47,6 +47,15 @@ struct X_KSPINLOCK {
   be_u32 owner;
 };
 
+// A recursive lock of guest code, which calls the kernel only when it has to wait.
+struct X_RTL_CRITICAL_SECTION {
+  X_DISPATCH_HEADER event;
+  be_u32 lock_count;  // 0xFFFFFFFF: free
+  be_u32 recursion_count;
+  be_u32 owning_thread;
+};
+static_assert(sizeof(X_RTL_CRITICAL_SECTION) == 28);
+
 // A process of the guest: the title, the system, and one for everything idle.
 struct X_KPROCESS {
   X_KSPINLOCK thread_list_lock;

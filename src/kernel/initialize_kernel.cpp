@@ -1,0 +1,17 @@
+#include <qel/kernel/initialize_kernel.h>
+#include <qel/system/kernel_state.h>
+
+#include "kernel/xam/module.h"
+#include "kernel/xbdm/module.h"
+#include "kernel/xboxkrnl/module.h"
+
+namespace qel::kernel {
+
+void InitializeKernel(Runtime*, system::KernelState* kernel_state) {
+  using system::make_object;
+  kernel_state->LoadKernelModule(make_object<xboxkrnl::XboxkrnlModule>(kernel_state));
+  kernel_state->LoadKernelModule(make_object<xam::XamModule>(kernel_state));
+  kernel_state->LoadKernelModule(make_object<xbdm::XbdmModule>(kernel_state));
+}
+
+}  // namespace qel::kernel

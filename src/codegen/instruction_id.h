@@ -128,7 +128,7 @@ enum class InstructionId : u16 {
   kVcmpgtfp128, kVcmpbfp128,
   kVsldoi, kVrlimi128,
   kVupkhsb128, kVupklsb128,
-  // Halfword forms of the two unpacks above. They have no mnemonic: an operand of those selects them.
+  // Halfword forms of these two unpacks. They have no mnemonic: an operand selects them.
   kVupkhsh128, kVupklsh128,
 };
 // clang-format on

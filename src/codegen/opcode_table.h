@@ -32,15 +32,16 @@ enum class Operand : u8 {
   // Signed immediates.
   SI, SIMM,
   // Unsigned immediates and the other fields that are plain numbers.
-  UI, UIMM, SH, SH6, MB, MB6, ME, SHB, PERM, X, Y, Z, NB, TO, BO, FXM, FLM, U, SPR, SR, STRM, LEV, FPB,
+  UI, UIMM, SH, SH6, MB, MB6, ME, SHB, PERM, X, Y, Z, NB, TO, BO, FXM, FLM, U, SPR, SR, STRM, LEV,
+  FPB,
   // Numbers that are left out of the text when they are 0.
   TH, L, BH,
 
   // Branch targets, relative to the branch and absolute.
   LI, BD, LIA, BDA,
 
-  // Fields that have to repeat another one for the row to match: RB the same as RT, and so on. They are no part
-  // of the text, and their value is 0.
+  // Fields that have to repeat another one for the row to match: RB the same as RT, and so on.
+  // They are no part of the text, and their value is 0.
   RB_RT, BA_BT, BB_BA,
 };
 // clang-format on

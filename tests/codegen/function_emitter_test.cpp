@@ -120,8 +120,9 @@ TEST_CASE("Hooks are declared, called and given their labels") {
       0x4E800020,  // blr
   });
   module.config.cr_as_local = true;
-  module.config.midasm_hooks[kStart] = {
-      .name = "Decide", .registers = {"r3", "lr", "cr6", "ctr"}, .jump_address_on_true = kStart + 8};
+  module.config.midasm_hooks[kStart] = {.name = "Decide",
+                                        .registers = {"r3", "lr", "cr6", "ctr"},
+                                        .jump_address_on_true = kStart + 8};
   module.config.midasm_hooks[kStart + 8] = {.name = "Leave", .after_instruction = true};
   CHECK(module.Emit() ==
         R"(extern bool Decide(PPCRegister& r3, PPCCRRegister& cr6, PPCRegister& ctr);

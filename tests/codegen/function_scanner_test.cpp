@@ -25,7 +25,7 @@ std::optional<JumpTable> Detect(const Case& test) {
   std::vector<u32> code = test.code;
   code.push_back(kBctr);
   const u32 bctr = kCode + 4 * static_cast<u32>(code.size() - 1);
-  code.resize(0x9000 / 4);
+  code.resize(0x9000 / 4, 0x60000000);
 
   BinaryView view;
   view.sections.push_back(CodeSection(kCode, code));

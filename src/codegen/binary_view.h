@@ -46,6 +46,10 @@ class BinaryView {
   const u8* readBytes(u32 address, std::size_t count) const;
   std::optional<u32> readWord(u32 address) const;
   bool isExecutable(u32 address) const;
+  // Whether the address lies where the thunks of the imports stand.
+  bool isImportThunk(u32 address) const {
+    return import_thunk_start <= address && address < import_range_end;
+  }
   const Section* findSectionContaining(u32 address) const;
   const Section* findSectionByName(std::string_view name) const;
 

@@ -6,7 +6,6 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
-#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -52,10 +51,6 @@ struct ModuleImageInfo {
 
   SaveRestoreHelpers save_restore_helpers;
   std::unordered_map<u32, u32> known_data;  // Sizes of data inside code, by address or first word.
-  std::unordered_set<u32> indirect_call_hints;
-  std::vector<u32> known_exception_handlers;
-  std::unordered_map<u32, std::vector<u32>> chunks_by_parent;
-  std::vector<u32> pending_exception_targets;
 };
 
 // The recompilation of one guest module: what is known of it and what it is to become. One thread

@@ -2,6 +2,7 @@
 
 #include <qel/types.h>
 
+#include <map>
 #include <optional>
 #include <string>
 #include <unordered_map>
@@ -73,7 +74,7 @@ struct RecompilerConfig {
   std::optional<bool> is_dll;
 
   // Facts about the guest code, by guest address where nothing else is said.
-  std::unordered_map<u32, FunctionConfig> functions;
+  std::map<u32, FunctionConfig> functions;
   std::unordered_map<u32, JumpTable> switch_tables;  // By the address of the branch.
   std::unordered_map<u32, MidAsmHook> midasm_hooks;
   u32 longjmp_address = 0;

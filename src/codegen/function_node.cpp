@@ -40,7 +40,7 @@ void FunctionNode::discover(std::vector<Block> new_blocks,
                             std::set<u32> new_labels) {
   blocks = std::move(new_blocks);
   instructions = std::move(new_instructions);
-  labels = std::move(new_labels);
+  labels.merge(new_labels);
   for (const Block& block : blocks) {
     if (block.end() > address + size) size = block.end() - address;
   }

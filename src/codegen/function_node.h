@@ -63,7 +63,8 @@ struct ResolvedBranch {
 struct FunctionNode {
   FunctionNode(u32 address, u32 size, FunctionAuthority authority);
 
-  // Takes the result of block discovery; the function grows to hold every block.
+  // Takes the result of block discovery; the function grows to hold every block, and keeps the
+  // labels it had.
   void discover(std::vector<Block> blocks, std::vector<const DecodedInstruction*> instructions,
                 std::set<u32> labels);
   void discoverAsImport();

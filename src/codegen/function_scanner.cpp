@@ -26,6 +26,38 @@ u32 SignedImmediate(const DecodedInstruction& insn) {
   return static_cast<u32>(static_cast<i16>(Immediate(insn)));
 }
 
+// A set of the one general-purpose register that the instruction writes, of those that take part in
+// finding a table entry.
+u32 WrittenRegister(const DecodedInstruction& insn) {
+  switch (insn.id) {
+    case kLbz:
+    case kLbzx:
+    case kLhz:
+    case kLhzx:
+    case kLwz:
+    case kLwzx:
+    case kAdd:
+    case kAddi:
+    case kSubf:
+    case kLi:
+    case kLis:
+      return 1u << Rt(insn);
+    case kAnd:
+    case kOr:
+    case kOri:
+    case kXor:
+    case kSlw:
+    case kSrw:
+    case kSraw:
+    case kSrawi:
+    case kMr:
+    case kRlwinm:
+      return 1u << Ra(insn);
+    default:
+      return 0;
+  }
+}
+
 // An address that guest code builds from its two halves.
 struct Address {
   std::optional<u32> high;
@@ -51,6 +83,7 @@ class TablePattern {
  public:
   // Takes an instruction that belongs to the pattern.
   bool Take(const DecodedInstruction& insn) {
+    written_ |= WrittenRegister(insn);
     if (!ctr_) {  // Nothing counts before it is known where the jump takes its target from.
       if (insn.id != kMtctr) return false;
       ctr_ = Rt(insn);
@@ -68,10 +101,12 @@ class TablePattern {
   u32 entry_size() const { return entry_size_; }
   u32 table_address() const { return table_.value(); }
   u32 Target(u32 entry) const { return has_base_ ? base_.value() + (entry << shift_) : entry; }
-  // Holds the case number. There is none when the index is never scaled to the size of an entry.
+  // Holds the case number when the jump runs. There is none when the index is never scaled to the
+  // size of an entry, or when something else has taken its register by then.
   std::optional<u32> index_register() const {
-    if (entry_size_ == 1) return index_;
-    return scaled_ == index_ ? std::optional(scaled_from_) : std::nullopt;
+    if (entry_size_ != 1 && scaled_ != index_) return std::nullopt;
+    const u32 index = entry_size_ == 1 ? index_ : scaled_from_;
+    return overwritten_ >> index & 1 ? std::nullopt : std::optional(index);
   }
 
   void ReportIncomplete(u32 bctr_address) const {
@@ -114,15 +149,20 @@ class TablePattern {
     entry_size_ = entry_size;
     table_register_ = Ra(insn);
     index_ = Rb(insn);
+    overwritten_ = written_;
     return true;
   }
 
   bool TakeIndexScale(const DecodedInstruction& insn) {
-    if (entry_size_ < 2 || scaled_ || insn.id != kRlwinm || 1u << Rb(insn) != entry_size_)
+    const u32 shift = entry_size_ / 2;  // 4 bytes are 2 bits, 2 bytes are 1.
+    const u32 shift_only = shift << 11 | (31 - shift) << 1;
+    if (shift == 0 || scaled_ || insn.id != kRlwinm || (insn.word & 0xFFFE) != shift_only) {
       return false;
+    }
     if (Ra(insn) != index_ && Ra(insn) != table_register_) return false;
     scaled_ = Ra(insn);
     scaled_from_ = Rt(insn);
+    overwritten_ = written_;
     return true;
   }
 
@@ -160,6 +200,8 @@ class TablePattern {
   }
 
   std::optional<u32> ctr_;
+  u32 written_ = 0;      // The registers written between here and the jump.
+  u32 overwritten_ = 0;  // The same where the index was read.
 
   bool has_base_ = false;  // The entries are offsets.
   u32 base_register_ = 0;
@@ -196,10 +238,12 @@ std::string_view Boundary(const DecodedInstruction& insn) {
   }
 }
 
-TablePattern ScanBackward(const BinaryView& view, u32 bctr_address) {
+TablePattern ScanBackward(const BinaryView& view, u32 bctr_address, u32 function_start) {
   TablePattern pattern;
-  for (u32 k = 1; k <= FLAGS_backward_scan_limit_storage_() && !pattern.complete(); ++k) {
-    const u32 address = bctr_address - 4 * k;
+  u32 address = bctr_address;
+  for (u32 k = 0; k < FLAGS_backward_scan_limit_storage_() && !pattern.complete(); ++k) {
+    if (address == function_start) break;
+    address -= 4;
     const std::optional<u32> word = view.readWord(address);
     if (!word) break;
     const DecodedInstruction insn = DecodeInstruction(address, *word);
@@ -216,17 +260,20 @@ TablePattern ScanBackward(const BinaryView& view, u32 bctr_address) {
 }
 
 // The number of cases, from the comparison before the jump or from a mask on the case number.
-std::optional<u32> ScanForBounds(const BinaryView& view, u32 bctr_address, u32 index_register) {
+std::optional<u32> ScanForBounds(const BinaryView& view, u32 bctr_address, u32 function_start,
+                                 u32 index_register) {
   constexpr u32 kScanLimit = 64;
   constexpr u32 kMaxMaskedEntries = 256;
   std::optional<u32>
       default_field;  // The condition field whose "greater than" leads to the default case.
   std::optional<u32> count_by_field;
-  for (u32 k = 1; k <= kScanLimit; ++k) {
-    const u32 address = bctr_address - 4 * k;
+  u32 address = bctr_address;
+  for (u32 k = 0; k < kScanLimit && address != function_start; ++k) {
+    address -= 4;
     const std::optional<u32> word = view.readWord(address);
     if (!word || *word == 0) break;
     const DecodedInstruction insn = DecodeInstruction(address, *word);
+    if (insn.isBranch() && !insn.InBranchIdSet() && !insn.isConditionalBranch()) break;
     const u32 mask_begin = insn.word >> 6 & 31;
     const u32 mask_end = insn.word >> 1 & 31;
     if (insn.id >= kBc && insn.id <= kBclrl && Ra(insn) % 4 == 1) {
@@ -255,20 +302,27 @@ u32 ReadEntry(const u8* bytes, u32 size) {
   }
 }
 
-std::vector<u32> ReadTargets(const BinaryView& view, const TablePattern& pattern, u32 count) {
+// Without a count the table ends before the first case outside the function.
+std::vector<u32> ReadTargets(const BinaryView& view, const TablePattern& pattern,
+                             std::optional<u32> count, CodeRegion function) {
+  const u32 size = pattern.entry_size();
+  const u32 limit = count.value_or(FLAGS_max_jump_table_entries_storage_());
   std::vector<u32> targets;
-  for (u32 i = 0; i < count; ++i) {
-    const u32 size = pattern.entry_size();
-    const u8* bytes = view.readBytes(pattern.table_address() + i * size, size);
+  while (targets.size() < limit) {
+    const u8* bytes =
+        view.readBytes(pattern.table_address() + static_cast<u32>(targets.size()) * size, size);
     if (!bytes) break;
     const u32 target = pattern.Target(ReadEntry(bytes, size));
     if (target % 4 != 0) break;
-    if (view.isExecutable(target)) {
-      targets.push_back(target);
-    } else if (size == 4) {
-      break;
-    } else {
+    const bool executable = view.isExecutable(target);
+    if (!executable && size == 4) break;
+    const std::optional<u32> word = view.readWord(target);
+    if (!executable || word == 0 || word == 0xFFFFFFFF) {
       targets.push_back(0);  // Keeps the later cases at their numbers.
+    } else if (count || (function.start <= target && target < function.end)) {
+      targets.push_back(target);
+    } else {
+      break;
     }
   }
   return targets;
@@ -276,24 +330,25 @@ std::vector<u32> ReadTargets(const BinaryView& view, const TablePattern& pattern
 
 }  // namespace
 
-std::optional<JumpTable> FunctionScanner::detect_jump_table(u32 bctr_address) const {
+std::optional<JumpTable> FunctionScanner::detect_jump_table(u32 bctr_address,
+                                                            CodeRegion function) const {
   QEL_LOG_TRACE(log::codegen, "detect_jump_table: scanning backward from bctr at 0x{:08X}",
                 bctr_address);
-  const TablePattern pattern = ScanBackward(view_, bctr_address);
+  const TablePattern pattern = ScanBackward(view_, bctr_address, function.start);
   if (!pattern.complete()) {
     pattern.ReportIncomplete(bctr_address);
     return std::nullopt;
   }
   const u32 index_register = *pattern.index_register();
-  const std::optional<u32> count = ScanForBounds(view_, bctr_address, index_register);
+  const std::optional<u32> count =
+      ScanForBounds(view_, bctr_address, function.start, index_register);
   QEL_LOG_TRACE(log::codegen, "  Table address: 0x{:08X}, {} entries by its bounds, index in r{}",
                 pattern.table_address(), count.value_or(0), index_register);
 
   JumpTable table{.bctr_address = bctr_address,
                   .table_address = pattern.table_address(),
                   .index_register = static_cast<u8>(index_register),
-                  .targets = ReadTargets(view_, pattern,
-                                         count.value_or(FLAGS_max_jump_table_entries_storage_()))};
+                  .targets = ReadTargets(view_, pattern, count, function)};
   const auto cases = std::ranges::count_if(table.targets, [](u32 target) { return target != 0; });
   if (cases < 2) {
     QEL_LOG_TRACE(log::codegen, "  Insufficient entries: {} (need at least 2)", cases);

@@ -4,11 +4,10 @@
 
 #include <optional>
 
+#include "codegen/decoded_image.h"
 #include "codegen/jump_table.h"
 
 namespace qel::codegen {
-
-class BinaryView;
 
 // Recognises the jump table behind a `bctr` from the instructions before it. It reads the image
 // itself, so it works for code that no analysis has followed. There are four kinds of table: of
@@ -17,7 +16,11 @@ class FunctionScanner {
  public:
   explicit FunctionScanner(const BinaryView& view) : view_(view) {}
 
-  std::optional<JumpTable> detect_jump_table(u32 bctr_address) const;
+  // `function` is where the code that jumps lies, as far as that is known. What stands before it
+  // does not count, and a table whose number of cases does not show ends with the first one
+  // outside.
+  std::optional<JumpTable> detect_jump_table(u32 bctr_address,
+                                             CodeRegion function = {0, 0xFFFFFFFF}) const;
 
  private:
   const BinaryView& view_;

@@ -1,0 +1,158 @@
+#include "codegen/phases/discover_blocks.h"
+
+#include <qel/logging.h>
+
+#include <algorithm>
+#include <deque>
+#include <iterator>
+#include <map>
+#include <optional>
+#include <utility>
+
+#include "codegen/function_scanner.h"
+#include "codegen/log.h"
+
+namespace qel::codegen {
+namespace {
+
+constexpr u32 kLastWord = 0xFFFFFFFC;
+
+// Follows the code of a function. Each block is read once: it ends where control leaves it for good
+// or where a block begins that was read before.
+class FunctionWalk {
+ public:
+  FunctionWalk(const DecodedImage& image, u32 entry, CodeRegion region,
+               const std::unordered_set<u32>& known_entries, u32 size,
+               const std::unordered_map<u32, JumpTable>& manual_tables)
+      : image_(image),
+        entry_(entry),
+        region_(region),
+        known_entries_(known_entries),
+        manual_tables_(manual_tables),
+        end_(size == 0 ? region.end
+                       : static_cast<u32>(std::min<u64>(u64{entry} + size, kLastWord))) {}
+
+  DiscoveredBlocks Run() {
+    for (pending_.push_back(entry_); !pending_.empty(); pending_.pop_front()) {
+      ReadBlock(pending_.front());
+    }
+    for (const auto& [start, end] : blocks_) {
+      result_.blocks.push_back({start, end - start});
+      for (u32 address = start; address < end; address += 4) {
+        result_.instructions.push_back(image_.findInstruction(address));
+      }
+    }
+    return std::move(result_);
+  }
+
+ private:
+  bool IsInside(u32 address) const { return entry_ <= address && address < end_; }
+  bool IsOtherFunction(u32 address) const {
+    return address != entry_ && known_entries_.contains(address);
+  }
+
+  void ReadBlock(u32 start) {
+    if (!IsInside(start)) return;
+    const auto next = blocks_.upper_bound(start);
+    if (next != blocks_.begin() && start < std::prev(next)->second) return;
+    const u32 limit = next == blocks_.end() ? end_ : std::min(end_, next->first);
+
+    u32 address = start;
+    while (address < limit) {
+      const DecodedInstruction* insn = image_.findInstruction(address);
+      if (!insn) break;
+      address += 4;
+      if (!Follow(*insn)) break;
+    }
+    if (address != start) blocks_.emplace_hint(next, start, address);
+  }
+
+  // Notes where the instruction leads. Returns whether the next one may run after it.
+  bool Follow(const DecodedInstruction& insn) {
+    if (!insn.isBranch()) return insn.word != 0 && insn.word != 0xFFFFFFFF;
+    if (insn.InBranchIdSet()) {
+      if (insn.branch_target) AddCall(insn.address, *insn.branch_target);
+      return true;
+    }
+    if (!insn.isConditionalBranch()) {
+      if (insn.id == InstructionId::kBcctr) FollowJumpTable(insn.address);
+      if (insn.branch_target) FollowJump(insn.address, *insn.branch_target, false);
+      return false;
+    }
+    if (insn.branch_target) FollowJump(insn.address, *insn.branch_target, true);
+    const u32 next = insn.address + 4;
+    if (IsInside(next) && !IsOtherFunction(next)) Schedule(next);
+    return true;
+  }
+
+  void AddCall(u32 source, u32 target) {
+    result_.unresolved_jumps.push_back({source, target, true, false});
+    if (!IsInside(target) || IsOtherFunction(target)) result_.call_targets.push_back(target);
+  }
+
+  void FollowJump(u32 source, u32 target, bool is_conditional) {
+    if (IsInside(target) && !IsOtherFunction(target)) {
+      Schedule(target);
+    } else {
+      result_.unresolved_jumps.push_back({source, target, false, is_conditional});
+    }
+  }
+
+  void FollowJumpTable(u32 bctr_address) {
+    const auto manual = manual_tables_.find(bctr_address);
+    const bool is_manual = manual != manual_tables_.end();
+    std::optional<JumpTable> table =
+        is_manual
+            ? manual->second
+            : FunctionScanner(image_.view()).detect_jump_table(bctr_address, {entry_, region_.end});
+    if (!table) return;
+    QEL_LOG_TRACE(log::codegen, "discoverBlocks: {} jump table at bctr 0x{:08X} with {} targets",
+                  is_manual ? "configured" : "detected", bctr_address, table->targets.size());
+    for (u32 target : table->targets) {
+      if (target == 0) continue;
+      if (!IsOtherFunction(target)) {
+        GrowTo(target);
+        Schedule(target);
+      } else if (is_manual) {
+        QEL_LOG_WARN(log::codegen,
+                     "discoverBlocks: manual jump table at bctr 0x{:08X} has target 0x{:08X} that "
+                     "is registered as a known function entry; dropping it",
+                     bctr_address, target);
+      }
+    }
+    result_.jump_tables.push_back(std::move(*table));
+  }
+
+  // A case behind the end shows that the function is longer than was said: it goes on to the next
+  // one.
+  void GrowTo(u32 target) {
+    if (target < end_ || target >= region_.end) return;
+    end_ = target + 4;
+    while (end_ < region_.end && !known_entries_.contains(end_)) end_ += 4;
+  }
+
+  void Schedule(u32 address) {
+    if (result_.labels.insert(address).second) pending_.push_back(address);
+  }
+
+  const DecodedImage& image_;
+  const u32 entry_;
+  const CodeRegion region_;
+  const std::unordered_set<u32>& known_entries_;
+  const std::unordered_map<u32, JumpTable>& manual_tables_;
+
+  u32 end_;                    // Exclusive.
+  std::map<u32, u32> blocks_;  // Their ends by their starts.
+  std::deque<u32> pending_;    // Where blocks may begin.
+  DiscoveredBlocks result_;
+};
+
+}  // namespace
+
+DiscoveredBlocks discoverBlocks(const DecodedImage& image, u32 entry, CodeRegion region,
+                                const std::unordered_set<u32>& known_entries, u32 size,
+                                const std::unordered_map<u32, JumpTable>& manual_tables) {
+  return FunctionWalk(image, entry, region, known_entries, size, manual_tables).Run();
+}
+
+}  // namespace qel::codegen

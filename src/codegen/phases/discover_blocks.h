@@ -1,0 +1,33 @@
+#pragma once
+
+#include <qel/types.h>
+
+#include <set>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "codegen/decoded_image.h"
+#include "codegen/function_node.h"
+#include "codegen/jump_table.h"
+
+namespace qel::codegen {
+
+// What belongs to one function, and where it leads.
+struct DiscoveredBlocks {
+  std::vector<Block> blocks;  // In order of address. They may touch but not overlap.
+  std::vector<UnresolvedBranch> unresolved_jumps;  // Every call, and the jumps out of the function.
+  std::vector<JumpTable> jump_tables;
+  std::set<u32> labels;
+  std::vector<const DecodedInstruction*> instructions;  // In order of address.
+  std::vector<u32> call_targets;                        // Those outside the function.
+};
+
+// Follows a function from its entry. `size` is what the image or the configuration says of it, or 0
+// when nothing does; then it may reach to the end of the region that it starts in. It never follows
+// a jump to one of the known entries but its own.
+DiscoveredBlocks discoverBlocks(const DecodedImage& image, u32 entry, CodeRegion region,
+                                const std::unordered_set<u32>& known_entries, u32 size,
+                                const std::unordered_map<u32, JumpTable>& manual_tables);
+
+}  // namespace qel::codegen

@@ -1,0 +1,31 @@
+#include <qel/logging.h>
+
+#include "codegen/codegen_context.h"
+#include "codegen/limits.h"
+#include "codegen/log.h"
+#include "codegen/phases/phases.h"
+
+namespace qel::codegen::phases {
+
+std::expected<void, Error> Merge(CodegenContext& context) {
+  FunctionGraph& graph = context.graph;
+  std::size_t resolved = 0;
+  for (u32 pass = 0; pass < FLAGS_max_resolve_iterations_storage_(); ++pass) {
+    std::size_t count = 0;
+    for (const FunctionNode* node : graph.unsealedFunctions()) {
+      count += graph.tryResolveFunction(node->address);
+    }
+    if (count == 0) break;
+    resolved += count;
+  }
+  if (const std::size_t funclets = graph.markFunclets()) {
+    QEL_LOG_DEBUG(log::codegen, "Analyze: {} functions share registers with an SEH funclet",
+                  funclets);
+  }
+  const std::size_t sealed = graph.sealAllReady();
+  QEL_LOG_TRACE(log::codegen, "Analyze: resolved={}, sealed={}/{}", resolved, sealed,
+                graph.functions().size());
+  return {};
+}
+
+}  // namespace qel::codegen::phases

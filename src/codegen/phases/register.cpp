@@ -1,0 +1,213 @@
+#include <fmt/format.h>
+#include <qel/logging.h>
+#include <qel/memory/byte_order.h>
+#include <qel/system/export_resolver.h>
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <iterator>
+#include <optional>
+#include <span>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "codegen/codegen_context.h"
+#include "codegen/log.h"
+#include "codegen/phases/exception_data.h"
+#include "codegen/phases/phases.h"
+
+namespace qel::codegen::phases {
+namespace {
+
+constexpr int kBadImage = 3;
+
+// A routine of the guest's compiler that saves or restores a run of registers. It can be entered at
+// each register and goes on to the last one, so every entry is a function.
+struct Helper {
+  u32 SaveRestoreHelpers::* address;
+  std::string_view name;  // The register's number follows.
+  u32 first_register;
+  u32 last_register;
+  u32 step;  // Bytes from one entry to the next.
+  u32 size;
+  std::array<u32, 2> code;  // It is known by its first word, or by two when the second is not 0.
+};
+
+constexpr Helper kHelpers[] = {
+    {&SaveRestoreHelpers::restgprlr_14, "__restgprlr_", 14, 31, 4, 84, {0xE9C1FF68}},
+    {&SaveRestoreHelpers::savegprlr_14, "__savegprlr_", 14, 31, 4, 80, {0xF9C1FF68}},
+    {&SaveRestoreHelpers::restfpr_14, "__restfpr_", 14, 31, 4, 76, {0xC9CCFF70}},
+    {&SaveRestoreHelpers::savefpr_14, "__savefpr_", 14, 31, 4, 76, {0xD9CCFF70}},
+    {&SaveRestoreHelpers::restvmx_14, "__restvmx_", 14, 31, 8, 148, {0x3960FEE0, 0x7DCB60CE}},
+    {&SaveRestoreHelpers::savevmx_14, "__savevmx_", 14, 31, 8, 148, {0x3960FEE0, 0x7DCB61CE}},
+    {&SaveRestoreHelpers::restvmx_64, "__restvmx_", 64, 127, 8, 516, {0x3960FC00, 0x100B60CB}},
+    {&SaveRestoreHelpers::savevmx_64, "__savevmx_", 64, 127, 8, 516, {0x3960FC00, 0x100B61CB}},
+};
+
+void FindHelpers(CodegenContext& context) {
+  SaveRestoreHelpers& found = context.image.save_restore_helpers;
+  for (const Section& section : context.binary_view->sections) {
+    if (!section.executable) continue;
+    for (u32 offset = 0; offset + 8 <= section.size(); offset += 4) {
+      const u32 address = section.address + offset;
+      const u32 word = memory::load_and_swap<u32>(section.data.data() + offset);
+      const u32 next = memory::load_and_swap<u32>(section.data.data() + offset + 4);
+      for (const Helper& helper : kHelpers) {
+        if (word != helper.code[0] || (helper.code[1] != 0 && next != helper.code[1])) continue;
+        if (found.*helper.address != 0) continue;
+        found.*helper.address = address;
+        QEL_LOG_DEBUG(log::codegen, "Found {}{} at 0x{:08X}", helper.name, helper.first_register,
+                      address);
+      }
+    }
+  }
+}
+
+void RegisterHelpers(CodegenContext& context) {
+  for (const Helper& helper : kHelpers) {
+    const u32 first = context.image.save_restore_helpers.*helper.address;
+    if (first == 0) continue;
+    for (u32 i = 0; i <= helper.last_register - helper.first_register; ++i) {
+      const u32 address = first + i * helper.step;
+      context.graph.addFunction(address, helper.size - i * helper.step, FunctionAuthority::helper);
+      context.graph.renameFunction(address,
+                                   fmt::format("{}{}", helper.name, helper.first_register + i));
+    }
+  }
+}
+
+// The number behind the '@' of "library@number".
+std::optional<u16> ParseOrdinal(std::string_view name) {
+  const std::size_t at = name.find('@');
+  if (at == name.npos) return std::nullopt;
+  u16 ordinal;
+  const char* end = name.data() + name.size();
+  const auto [last, error] = std::from_chars(name.data() + at + 1, end, ordinal);
+  return error == std::errc() && last == end ? std::optional(ordinal) : std::nullopt;
+}
+
+void RegisterImports(CodegenContext& context) {
+  if (!context.export_resolver) {
+    QEL_LOG_WARN(log::codegen, "No export resolver available - imports won't be resolved");
+  }
+  for (const ImportSymbol& import : context.binary_view->imports) {
+    const std::optional<u16> ordinal = ParseOrdinal(import.name);
+    if (!ordinal) {
+      QEL_LOG_ERROR(log::codegen, "Invalid import format: {}", import.name);
+      continue;
+    }
+    const std::string_view library = std::string_view(import.name).substr(0, import.name.find('@'));
+    const runtime::Export* found =
+        context.export_resolver ? context.export_resolver->GetExportByOrdinal(library, *ordinal)
+                                : nullptr;
+    if (found && found->type != runtime::Export::Type::kFunction) continue;
+    if (!found) {
+      QEL_LOG_ERROR(log::codegen, "Cannot resolve ordinal {} from {}", *ordinal, library);
+    }
+    FunctionNode* node = context.graph.addImportFunction(
+        import.address,
+        found ? fmt::format("__imp__{}", found->name) : fmt::format("sub_{:X}", import.address));
+    if (node->state != FunctionState::kRegistered) continue;
+    node->discoverAsImport();
+    node->seal();
+  }
+}
+
+void RegisterConfiguredFunctions(CodegenContext& context) {
+  for (const auto& [address, function] : context.config.functions) {
+    const u32 size = function.sizeAt(address);
+    FunctionNode* node = context.graph.addFunction(address, size, FunctionAuthority::config);
+    node->setName(function.name.empty() ? fmt::format("sub_{:08X}", address) : function.name);
+    if (function.share_registers) node->share_registers = true;
+    if (function.parent != 0) context.graph.registerChunk(address, size);
+  }
+}
+
+// An entry of the exception directory, which lists the image's functions.
+struct DirectoryEntry {
+  u32 start;
+  u32 flags;
+
+  u32 prolog_length() const { return flags & 0xFF; }  // In instructions.
+  u32 size() const { return std::max((flags >> 8 & 0x3FFFFF) * 4, 4u); }
+  bool has_handler() const { return flags >> 31; }
+};
+
+// Enters one function. Returns the functions that its exceptions lead to.
+std::vector<u32> RegisterListedFunction(CodegenContext& context, const DirectoryEntry& entry) {
+  std::optional<ExceptionData> exceptions;
+  u32 size = entry.size();
+  if (entry.has_handler()) {
+    exceptions = ReadExceptionData(*context.binary_view, entry.start, entry.prolog_length(),
+                                   context.image.save_restore_helpers);
+  }
+  if (exceptions) {
+    context.image.known_data[entry.start - kHandlerPairSize] = kHandlerPairSize;
+    for (u32 label : exceptions->labels) {
+      if (label > entry.start + size) size = label + 4 - entry.start;
+    }
+  }
+
+  FunctionNode* node = context.graph.addFunction(entry.start, size, FunctionAuthority::pdata);
+  node->has_exception_handler = entry.has_handler();
+  context.regions.pdata_sizes[entry.start] = size;
+  if (!exceptions) return {};
+  node->labels.insert(exceptions->labels.begin(), exceptions->labels.end());
+  node->exception_info = std::move(exceptions->info);
+  return std::move(exceptions->functions);
+}
+
+// Enters functions of which only the start is known.
+void RegisterStarts(CodegenContext& context, std::span<const u32> addresses) {
+  for (u32 address : addresses) {
+    if (address % 4 == 0 && context.binary_view->isExecutable(address)) {
+      context.graph.addFunction(address, 0, FunctionAuthority::discovered);
+    }
+  }
+}
+
+std::expected<void, Error> RegisterListedFunctions(CodegenContext& context) {
+  const BinaryView& view = *context.binary_view;
+  const u32 directory = view.exception_directory_address;
+  const u32 size = view.exception_directory_size;
+  if (size == 0) {
+    return std::unexpected(Error{kBadImage, "Exception DataDirectory not found (size=0)"});
+  }
+  if (!view.findSectionContaining(directory)) {
+    return std::unexpected(Error{
+        kBadImage, fmt::format("Cannot find section containing PDATA at 0x{:08X}", directory)});
+  }
+  std::size_t count = 0;
+  std::vector<u32> found;
+  for (u32 offset = 0; offset + 8 <= size; offset += 8) {
+    const std::optional<u32> start = view.readWord(directory + offset);
+    const std::optional<u32> flags = view.readWord(directory + offset + 4);
+    if (!start || !flags) break;
+    if (context.graph.hasFunction(*start)) continue;
+    std::ranges::copy(RegisterListedFunction(context, {*start, *flags}), std::back_inserter(found));
+    ++count;
+  }
+  QEL_LOG_TRACE(log::codegen, "Analyze: added {} functions from PDATA", count);
+  RegisterStarts(context, found);
+  return {};
+}
+
+}  // namespace
+
+std::expected<void, Error> Register(CodegenContext& context) {
+  QEL_LOG_TRACE(log::codegen, "Analyze: registering entry points...");
+  const RecompilerConfig& config = context.config;
+  context.image.known_data = config.invalid_instructions;
+  FindHelpers(context);
+  RegisterImports(context);
+  RegisterHelpers(context);
+  RegisterConfiguredFunctions(context);
+  if (auto result = RegisterListedFunctions(context); !result) return result;
+  RegisterStarts(context, {{context.binary_view->entry_point}});
+  RegisterStarts(context, std::vector(config.indirect_calls.begin(), config.indirect_calls.end()));
+  return {};
+}
+
+}  // namespace qel::codegen::phases

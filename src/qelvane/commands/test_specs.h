@@ -1,0 +1,56 @@
+#pragma once
+
+#include <array>
+#include <filesystem>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace qelvane::cli {
+
+// What an annotated test puts into a register or expects there. The texts are those of the assembly
+// file; they end up in C++ as they are.
+struct RegisterValue {
+  std::string name;
+  std::string value;
+  std::array<std::string, 4> words{};  // Of a vector, instead of the value.
+
+  bool is_vector() const { return name.starts_with('v'); }
+  bool is_float() const { return value.contains('.'); }
+};
+
+struct MemoryValue {
+  std::string address;
+  std::vector<unsigned char> bytes;
+};
+
+struct MachineState {
+  std::vector<RegisterValue> registers;
+  std::vector<MemoryValue> memory;
+
+  bool empty() const { return registers.empty() && memory.empty(); }
+};
+
+struct TestSpec {
+  std::string label;
+  std::string symbol;  // The C++ function to call.
+  MachineState inputs;
+  MachineState outputs;
+};
+
+// Reads the tests that comments in an assembly file describe:
+//
+//   test_add_1:
+//     #_ REGISTER_IN r4 1
+//     #_ MEMORY_IN 20000 12 34 56 78
+//     add 3, 4, 5
+//     blr
+//     #_ REGISTER_OUT r3 3
+//
+// The value of a register is a C++ number; that of a vector register is [1, 2, 3, 4], four words in
+// hexadecimal. Fields are separated by one space. A blank line ends the test. `functions` names the
+// C++ function of each label; other labels are no tests.
+std::vector<TestSpec> ParseTestSpecs(const std::filesystem::path& path,
+                                     const std::unordered_map<std::string, std::string>& functions);
+
+}  // namespace qelvane::cli

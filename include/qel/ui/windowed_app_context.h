@@ -1,0 +1,52 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <thread>
+
+namespace qel::ui {
+
+// The UI thread as others see it: whoever makes the context is on that thread, and everybody else
+// hands work to it through the context. Work that was accepted runs exactly once and in order;
+// after the context has quit, none is accepted.
+//
+// The UI thread never waits for a thread that may be inside CallInUIThreadSynchronous.
+class WindowedAppContext {
+ public:
+  WindowedAppContext() = default;
+  virtual ~WindowedAppContext();
+  WindowedAppContext(const WindowedAppContext&) = delete;
+  WindowedAppContext& operator=(const WindowedAppContext&) = delete;
+
+  bool IsInUIThread() const { return std::this_thread::get_id() == ui_thread_; }
+
+  // From any thread. False when the function was not accepted.
+  bool CallInUIThread(std::function<void()> function);          // at once on the UI thread
+  bool CallInUIThreadDeferred(std::function<void()> function);  // never at once
+  bool CallInUIThreadSynchronous(std::function<void()> function);
+
+  // On the UI thread only.
+  void ExecutePendingFunctionsFromUIThread() { RunPendingFunctions(false); }
+  void QuitFromUIThread();
+  bool HasQuitFromUIThread() const { return has_quit_; }
+
+ protected:
+  // Makes the UI thread run the pending functions soon. Called on any thread.
+  virtual void NotifyUILoopOfPendingFunctions() = 0;
+  // Makes the UI thread leave its loop.
+  virtual void PlatformQuitFromUIThread() = 0;
+
+ private:
+  void RunPendingFunctions(bool is_final);
+
+  const std::thread::id ui_thread_ = std::this_thread::get_id();
+  bool has_quit_ = false;
+
+  std::mutex mutex_;  // guards all that follows
+  std::deque<std::function<void()>> pending_functions_;
+  bool accepts_functions_ = true;
+  bool has_loop_ = true;  // until the derived class is gone
+};
+
+}  // namespace qel::ui

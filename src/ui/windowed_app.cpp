@@ -1,0 +1,61 @@
+#include <qel/cvar.h>
+#include <qel/filesystem/host_file.h>
+#include <qel/log_config.h>
+#include <qel/path.h>
+#include <qel/platform/termination_signal.h>
+#include <qel/ui/windowed_app.h>
+
+#include <cstdlib>
+#include <exception>
+#include <filesystem>
+
+#include "ui/console_app_context.h"
+
+QEL_DECLARE_FLAG(bool, log_verbose);
+
+namespace qel::ui {
+namespace {
+
+// Old logs go when all together are larger.
+constexpr u64 kMaximumLogBytes = 64 * 1024 * 1024;
+
+void StartLogging(const std::string& name, const std::filesystem::path& config_file) {
+  const bool level_chosen = cvar::GetFlagSource("log_level") != cvar::Source::Default;
+  LogConfig config = BuildLogConfig(level_chosen ? cvar::GetFlagByName("log_level") : "",
+                                    ParseCategoryLevelsFromConfig(config_file));
+  ApplyLogCvarOverrides(config);
+  if (FLAGS_log_verbose_storage_()) config.level = spdlog::level::trace;
+  config.console = true;
+  config.app_name = name;
+  config.max_total_log_bytes = kMaximumLogBytes;
+  InitLogging(config);
+  RegisterLogLevelCallback();
+}
+
+}  // namespace
+
+int RunWindowedApp(int argc, char** argv, const std::string& name,
+                   std::unique_ptr<WindowedApp> (*create)(WindowedAppContext& app_context)) {
+  const std::filesystem::path config_file =
+      filesystem::GetExecutableFolder() / to_path(name + ".toml");
+  cvar::Init(argc, argv);
+  cvar::LoadConfig(config_file);
+  cvar::ApplyEnvironment();
+  cvar::FinalizeInit();
+  StartLogging(name, config_file);
+
+  ConsoleAppContext app_context;
+  const platform::TerminationSignal termination(
+      [&] { app_context.CallInUIThreadDeferred([&] { app_context.QuitFromUIThread(); }); });
+  const std::unique_ptr<WindowedApp> app = create(app_context);
+  try {
+    if (!app->Start()) return EXIT_FAILURE;
+    app_context.RunMainLoop();
+    return app->Stop();
+  } catch (const std::exception& error) {
+    QEL_LOG_ERROR(log::core, "{}", error.what());
+    return EXIT_FAILURE;
+  }
+}
+
+}  // namespace qel::ui

@@ -53,20 +53,21 @@ function(qel_test name)
   catch_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
 endfunction()
 
-# A program for the guest: the target guest_NAME makes guest/NAME.xex in the build folder. The options are those of
-# scripts/guestcc.
-#   qel_guest_image(hello SOURCES hello.c OPTIONS --title-id=12345678)
-function(qel_guest_image name)
+# A program for the guest: qel_guest_image(hello.xex SOURCES hello.c OPTIONS --title-id=12345678) makes the target
+# guest_hello and the file guest/hello.xex in the build folder. The options are those of scripts/guestcc, and so is
+# what an .elf file is.
+function(qel_guest_image file)
   cmake_parse_arguments(arg "" "" "SOURCES;OPTIONS" ${ARGN})
   list(TRANSFORM arg_SOURCES PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
   file(GLOB support ${PROJECT_SOURCE_DIR}/samples/guest/* ${PROJECT_SOURCE_DIR}/samples/include/*
     ${PROJECT_SOURCE_DIR}/src/kernel/*/exports.inc)
-  set(image ${PROJECT_BINARY_DIR}/guest/${name}.xex)
+  set(image ${PROJECT_BINARY_DIR}/guest/${file})
   add_custom_command(OUTPUT ${image}
     COMMAND ${CMAKE_COMMAND} -E make_directory ${PROJECT_BINARY_DIR}/guest
     COMMAND ${CMAKE_COMMAND} -E env QEL_MKXEX=$<TARGET_FILE:mkxex>
       ${PROJECT_SOURCE_DIR}/scripts/guestcc ${arg_SOURCES} -o ${image} ${arg_OPTIONS}
     DEPENDS ${arg_SOURCES} ${support} ${PROJECT_SOURCE_DIR}/scripts/guestcc mkxex
     VERBATIM)
+  cmake_path(GET file STEM name)
   add_custom_target(guest_${name} ALL DEPENDS ${image})
 endfunction()

@@ -145,39 +145,6 @@ Packed Pack(std::span<const u8> image, xex2_compression compression) {
   }
 }
 
-// Lays the records out behind the directory that lists them, and the security record last.
-Bytes LayHeader(const std::map<xex2_header_keys, Bytes>& records, u32 module_flags,
-                const xex2_security_info& security) {
-  Bytes directory;
-  Bytes data;
-  const std::size_t data_start = sizeof(xex2_header) + records.size() * sizeof(xex2_opt_header);
-  for (const auto& [key, record] : records) {
-    xex2_opt_header entry{.key = u32(key), .value = u32(data_start + data.size())};
-    if ((u32(key) & 0xFF) <= 1) {
-      std::memcpy(&entry.value, record.data(), sizeof(entry.value));
-    } else {
-      Append(data, record);
-      RoundUp(data, sizeof(u32));
-    }
-    AppendRecord(directory, entry);
-  }
-  const std::size_t security_offset = data_start + data.size();
-  AppendRecord(data, security);
-  Bytes rest = std::move(directory);
-  Append(rest, data);
-
-  xex2_header header{.magic = kXex2Magic,
-                     .module_flags = module_flags,
-                     .security_offset = u32(security_offset),
-                     .header_count = u32(records.size())};
-  const std::size_t size = sizeof(header) + rest.size();
-  header.header_size = (size + kHeaderUnit - 1) / kHeaderUnit * kHeaderUnit;
-  Bytes bytes = ToBytes(header);
-  Append(bytes, rest);
-  bytes.resize(header.header_size);
-  return bytes;
-}
-
 }  // namespace
 
 Bytes WriteXex(const GuestProgram& program, const XexOptions& options) {
@@ -204,7 +171,6 @@ Bytes WriteXex(const GuestProgram& program, const XexOptions& options) {
   std::map<xex2_header_keys, Bytes> records = options.records;
   records[xex2_header_keys::kFileFormatInfo] = std::move(format_record);
   records[xex2_header_keys::kEntryPoint] = ToBytes(be_u32(program.entry_point));
-  records[xex2_header_keys::kImageBaseAddress] = ToBytes(be_u32(program.base));
   records[xex2_header_keys::kDefaultStackSize] = ToBytes(be_u32(kStackSize));
   if (!program.imports.empty()) {
     records[xex2_header_keys::kImportLibraries] = MakeImports(program);
@@ -217,8 +183,39 @@ Bytes WriteXex(const GuestProgram& program, const XexOptions& options) {
     records[xex2_header_keys::kExportsByName] = ToBytes(*program.exports_by_name);
   }
 
-  Bytes file = LayHeader(records, options.module_flags, security);
-  Append(file, packed.data);
+  return WriteContainer(records, options.module_flags, security, packed.data);
+}
+
+// The records stand behind the directory that lists them, and the security record comes last.
+Bytes WriteContainer(const std::map<xex2_header_keys, Bytes>& records, u32 module_flags,
+                     const xex2_security_info& security, std::span<const u8> data) {
+  Bytes directory;
+  Bytes content;
+  const std::size_t content_start = sizeof(xex2_header) + records.size() * sizeof(xex2_opt_header);
+  for (const auto& [key, record] : records) {
+    xex2_opt_header entry{.key = u32(key), .value = u32(content_start + content.size())};
+    if ((u32(key) & 0xFF) <= 1) {
+      std::memcpy(&entry.value, record.data(), sizeof(entry.value));
+    } else {
+      Append(content, record);
+      RoundUp(content, sizeof(u32));
+    }
+    AppendRecord(directory, entry);
+  }
+  const std::size_t security_offset = content_start + content.size();
+  AppendRecord(content, security);
+
+  xex2_header header{.magic = kXex2Magic,
+                     .module_flags = module_flags,
+                     .security_offset = u32(security_offset),
+                     .header_count = u32(records.size())};
+  const std::size_t size = sizeof(header) + directory.size() + content.size();
+  header.header_size = (size + kHeaderUnit - 1) / kHeaderUnit * kHeaderUnit;
+  Bytes file = ToBytes(header);
+  Append(file, directory);
+  Append(file, content);
+  file.resize(header.header_size);
+  Append(file, data);
   return file;
 }
 

@@ -5,6 +5,7 @@
 
 #include <map>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "guest_program.h"
@@ -23,5 +24,9 @@ struct XexOptions {
 
 // Packs a program into the console's container. Nothing is signed.
 Bytes WriteXex(const GuestProgram& program, const XexOptions& options);
+
+// The container itself: the header with its records, and the data behind it.
+Bytes WriteContainer(const std::map<runtime::xex2_header_keys, Bytes>& records, u32 module_flags,
+                     const runtime::xex2_security_info& security, std::span<const u8> data);
 
 }  // namespace qel::mkxex

@@ -7,18 +7,13 @@
 #include <qel/types.h>
 
 #include <algorithm>
-#include <cerrno>
-#include <cstring>
-#include <fstream>
-#include <functional>
 #include <inja/inja.hpp>
-#include <iterator>
 #include <optional>
-#include <system_error>
 #include <unordered_map>
 
 #include "codegen/embedded_templates.h"
 #include "codegen/log.h"
+#include "codegen/whole_file.h"
 
 namespace qel::codegen {
 namespace {
@@ -30,12 +25,6 @@ std::optional<std::string_view> Find(std::span<const EmbeddedTemplate> templates
                                      std::string_view id) {
   const auto found = std::ranges::find(templates, id, &EmbeddedTemplate::id);
   return found == templates.end() ? std::nullopt : std::optional(found->text);
-}
-
-std::string ReadText(const std::filesystem::path& path) {
-  std::ifstream file(path, std::ios::binary);
-  if (!file) throw std::system_error(errno, std::generic_category(), "cannot open");
-  return {std::istreambuf_iterator<char>(file), {}};
 }
 
 // Runs an operation on a template and gives its failures the form in which callers know them.
@@ -119,8 +108,11 @@ void TemplateRegistry::loadOverrides(const std::filesystem::path& folder) {
                    id, path_to_utf8(path));
       continue;
     }
-    impl_->overrides[id] =
-        Guarded(id, path_to_utf8(path), [&] { return impl_->environment.parse(ReadText(path)); });
+    impl_->overrides[id] = Guarded(id, path_to_utf8(path), [&] {
+      const std::optional<std::string> text = ReadFileBytes(path);
+      if (!text) throw std::runtime_error("the file cannot be read");
+      return impl_->environment.parse(*text);
+    });
     QEL_LOG_TRACE(log::codegen, "Loaded template override: {} -> {}", id, path_to_utf8(path));
   }
 }

@@ -112,11 +112,10 @@ bool FinalizeConfig(RecompilerConfig& config, std::string_view place) {
 bool IsAligned(u32 address) { return address % 4 == 0; }
 
 // Chunks lie inside other functions, so only functions of their own are compared.
-void CheckOverlaps(const std::map<u32, FunctionConfig>& functions,
-                   std::vector<std::string>& errors) {
+void CheckOverlaps(const RecompilerConfig& config, std::vector<std::string>& errors) {
   u32 previous = 0;
   u32 previous_size = 0;
-  for (const auto& [address, function] : functions) {
+  for (const auto& [address, function] : config.functions) {
     if (function.parent != 0) continue;
     if (address < previous + previous_size) {
       errors.push_back(
@@ -160,19 +159,18 @@ ConfigValidation ValidateConfig(const RecompilerConfig& config) {
   };
   check_jump("longjmp", config.longjmp_address);
   check_jump("setjmp", config.setjmp_address);
-  // Ordered copies, so that messages come in the same order each time.
+  // An ordered copy, so that messages come in the same order each time.
   for (const auto& [name, address] : std::map(config.qelcrt.begin(), config.qelcrt.end())) {
     if (IsAligned(address)) continue;
     result.errors.push_back(
         fmt::format("qelcrt function '{}' address 0x{:08X} is not 4-byte aligned", name, address));
   }
-  const std::map functions(config.functions.begin(), config.functions.end());
-  for (const auto& [address, function] : functions) {
+  for (const auto& [address, function] : config.functions) {
     if (IsAligned(address)) continue;
     result.errors.push_back(
         fmt::format("Function address 0x{:08X} is not 4-byte aligned", address));
   }
-  CheckOverlaps(functions, result.errors);
+  CheckOverlaps(config, result.errors);
   CheckHeapFunctions(config, result.errors);
   if (config.file_path.empty()) result.warnings.push_back("file_path is empty");
   if (config.out_directory_path.empty()) result.warnings.push_back("out_directory_path is empty");

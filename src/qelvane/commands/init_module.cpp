@@ -1,0 +1,89 @@
+#include <qel/logging.h>
+#include <qel/path.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <optional>
+#include <system_error>
+
+#include "codegen/manifest.h"
+#include "codegen/whole_file.h"
+#include "qelvane/commands/init_command.h"
+#include "qelvane/commands/template_utils.h"
+#include "qelvane/console.h"
+
+namespace qelvane::cli {
+namespace {
+
+namespace fs = std::filesystem;
+using qel::Error;
+using qel::Fail;
+using qel::path_to_utf8;
+using qel::codegen::ManifestConfig;
+
+// The first manifest by name.
+std::expected<fs::path, Error> FindManifest(const fs::path& folder) {
+  std::optional<fs::path> first;
+  std::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+       entry.increment(error)) {
+    const fs::path& path = entry->path();
+    if (path.extension() == ".toml" && (!first || path < *first) &&
+        ManifestConfig::IsManifest(path)) {
+      first = path;
+    }
+  }
+  if (error) {
+    return Fail(Error::kFailed, "Cannot read project root '{}': {}", path_to_utf8(folder),
+                error.message());
+  }
+  if (first) return *first;
+  return Fail(Error::kBadInput, "No manifest found in project root. Run 'qelvane init' first.");
+}
+
+}  // namespace
+
+std::expected<void, Error> InitModule(const InitModuleArgs& args) {
+  const fs::path root = fs::absolute(qel::to_path(args.project_root));
+  const auto manifest_path = FindManifest(root);
+  if (!manifest_path) return std::unexpected(manifest_path.error());
+  const std::string manifest_name = path_to_utf8(*manifest_path);
+  const auto manifest = ManifestConfig::Load(*manifest_path);
+  if (!manifest) return Fail(Error::kBadInput, "Failed to load manifest");
+
+  const fs::path xex = fs::weakly_canonical(fs::absolute(qel::to_path(args.xex_path)));
+  if (!fs::exists(xex)) {
+    return Fail(Error::kFailed, "XEX file not found: {} (resolved from {})", path_to_utf8(xex),
+                args.xex_path);
+  }
+  const std::string out_dir = module_out_dir_name(xex);
+  const std::string file_path = path_to_utf8(fs::relative(xex, root));
+  const std::string guest_path =
+      qel::codegen::NormalizeModuleGuestPath(args.guest_path, manifest->name);
+
+  const bool is_listed = std::ranges::any_of(manifest->modules, [&](const auto& module) {
+    return module.config.file_path == file_path || module.guest_path == guest_path;
+  });
+  if (is_listed) {
+    QEL_LOG_TRACE(qel::log::core, "Manifest already lists this module; nothing to do.");
+    return {};
+  }
+  std::optional<std::string> text = qel::codegen::ReadFileBytes(*manifest_path);
+  if (!text) {
+    return Fail(Error::kFailed, "Failed to open manifest for reading: {}", manifest_name);
+  }
+  if (!text->empty() && !text->ends_with('\n')) *text += '\n';
+  *text += fmt::format(
+      "\n[[modules]]\nguest_path = \"{}\"\nfile_path = \"{}\"\n"
+      "out_directory_path = \"generated/{}\"\nincludes = []\n",
+      EscapeTomlString(guest_path), EscapeTomlString(file_path), out_dir);
+  if (const auto replaced = qel::codegen::ReplaceManifestText(*manifest_path, *text); !replaced) {
+    return Fail(Error::kFailed, "Failed while writing manifest {}: {}", manifest_name,
+                replaced.error());
+  }
+  const ui::KeyValue rows[] = {{"file_path", file_path}, {"guest_path", guest_path}};
+  ui::KeyValues(fmt::format("Module '{}' added to manifest:", out_dir), rows);
+  return {};
+}
+
+}  // namespace qelvane::cli

@@ -231,6 +231,7 @@ object_ref<UserModule> UserModule::Restore(KernelState* kernel_state, stream::By
                                            std::string_view path) {
   auto module = make_object<UserModule>(kernel_state);
   if (!module->RestoreObject(stream)) return nullptr;
+  module->loader_record()->handle = module->handle();
   if (const X_STATUS result = module->LoadFromFile(path); status::Failed(result)) {
     QEL_LOG_DEBUG(log::sys, "UserModule::Restore LoadFromFile({}) FAILED - code {:08X}", path,
                   result);

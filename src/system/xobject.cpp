@@ -264,6 +264,7 @@ X_STATUS XObject::SignalAndWait(object_ref<XObject> signal_object, object_ref<XO
   const WaitResult result = thread::SignalAndWait(to_signal, WaitHandleOf(held[1]), alertable != 0,
                                                   ToMilliseconds(timeout));
   if (result == WaitResult::kFailed) return SignalFailure(held[0].type());
+  // Its record can only follow now: nothing may come between signalling and waiting.
   held[0].PublishSignalState();
   if (IsTaken(result)) held[1].WaitCallback();
   XThread::CheckTitleTermination();

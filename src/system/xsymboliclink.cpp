@@ -14,7 +14,10 @@ XSymbolicLink::~XSymbolicLink() {
 void XSymbolicLink::Initialize(std::string_view path, std::string_view target) {
   path_ = path;
   target_ = target;
-  registered_ = kernel_state()->file_system()->RegisterSymbolicLink(path, target);
+  filesystem::VirtualFileSystem& files = *kernel_state()->file_system();
+  // Where a link leads already, a second one would never count.
+  std::string existing;
+  registered_ = !files.FindSymbolicLink(path, existing) && files.RegisterSymbolicLink(path, target);
 }
 
 bool XSymbolicLink::Save(stream::ByteStream* stream) {

@@ -1,3 +1,5 @@
+#include <qel/system/guest_records.h>
+#include <qel/system/native_list.h>
 #include <qel/system/xenumerator.h>
 #include <qel/system/xnotifylistener.h>
 
@@ -42,6 +44,18 @@ TEST_CASE_METHOD(KernelFixture, "a listener without a handle hears nothing more"
   kernel->BroadcastNotification(5 << 25, 0);
   u32 data;
   CHECK_FALSE(listener->DequeueNotification(5 << 25, &data));
+}
+
+TEST_CASE_METHOD(KernelFixture, "a list in guest memory keeps the order of its entries") {
+  util::NativeList& list = *kernel->dpc_list();
+  const u32 entries = memory.SystemHeapAlloc(3 * sizeof(X_LIST_ENTRY));
+  for (u32 i = 0; i < 3; ++i) list.Insert(entries + i * u32{sizeof(X_LIST_ENTRY)});
+  list.Remove(entries + sizeof(X_LIST_ENTRY));
+  CHECK(list.Shift() == entries);
+  CHECK_FALSE(list.IsEmpty());
+  CHECK(list.Shift() == entries + 2 * sizeof(X_LIST_ENTRY));
+  CHECK(list.IsEmpty());
+  CHECK(list.Shift() == 0);
 }
 
 TEST_CASE_METHOD(KernelFixture, "an enumerator gives its items batch by batch") {

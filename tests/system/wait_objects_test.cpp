@@ -174,6 +174,7 @@ TEST_CASE_METHOD(KernelFixture, "a timer calls its routine on the thread that se
   });
   REQUIRE(thread->Create() == 0);
   const u32 handle = thread->handle();
+  CHECK(XObject::GetNativeObject(kernel, thread->guest_record<void>()) == thread);
   thread->Wait(0, 0, 0, nullptr);
   CHECK(called == std::array<u32, 2>{handle, 77});
 }

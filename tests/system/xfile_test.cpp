@@ -2,6 +2,7 @@
 #include <qel/filesystem/vfs.h>
 #include <qel/system/xfile.h>
 #include <qel/system/xiocompletion.h>
+#include <qel/system/xsymboliclink.h>
 #include <qel/thread/mutex.h>
 
 #include <catch2/catch_test_macros.hpp>
@@ -148,6 +149,21 @@ TEST_CASE_METHOD(Fixture, "a folder is listed entry by entry") {
   CHECK(next("*.none", true) == std::to_string(0xC000000F));
   CHECK(folder->QueryDirectory(info, 66, "a*", true) == 0x80000005);
   CHECK(folder->QueryDirectory(info, 63, "a*", true) == 0xC0000004);
+}
+
+TEST_CASE_METHOD(Fixture, "a link leads to its target as long as the object lives") {
+  disk.Write("file", "");
+  auto& files = *kernel->file_system();
+  auto link = make_object<XSymbolicLink>(kernel);
+  link->Initialize("save:", "\\Device\\Test");
+  auto second = make_object<XSymbolicLink>(kernel);
+  second->Initialize("save:", "\\Device\\Test");
+  second->ReleaseHandle();
+  second.reset();
+  CHECK(files.ResolvePath("save:\\file"));
+  link->ReleaseHandle();
+  link.reset();
+  CHECK_FALSE(files.ResolvePath("save:\\file"));
 }
 
 TEST_CASE_METHOD(Fixture, "a file marked for deletion goes with the last object that has it open") {

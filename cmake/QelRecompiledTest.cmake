@@ -1,9 +1,12 @@
 # A Catch2 program of guest code that qelvane recompiled. A source is assembly with its tests in comments (see
-# src/qelvane/commands/test_specs.h), or C with such an assembly file beside it. LIBRARIES and further SOURCES are
-# added to the program.
+# src/qelvane/commands/test_specs.h), or C with such an assembly file beside it. SOURCES are added to the program.
+# RECOMPILER is a command that takes the place of "qelvane recompile-tests".
 #   qel_recompiled_test(instruction_tests GUEST rotates.s)
 function(qel_recompiled_test name)
-  cmake_parse_arguments(arg "" "" "GUEST;SOURCES;LIBRARIES" ${ARGN})
+  cmake_parse_arguments(arg "" "" "GUEST;SOURCES;RECOMPILER" ${ARGN})
+  if(NOT arg_RECOMPILER)
+    set(arg_RECOMPILER qelvane recompile-tests)
+  endif()
   set(folder ${CMAKE_CURRENT_BINARY_DIR}/${name}.dir)
   set(binaries "")
   foreach(source IN LISTS arg_GUEST)
@@ -21,13 +24,14 @@ function(qel_recompiled_test name)
     list(APPEND specs ${stem}.s)
   endforeach()
 
+  list(GET arg_RECOMPILER 0 recompiler)
   set(generated ${folder}/ppc_test_cases.cpp ${folder}/ppc_test_functions.cpp)
   add_custom_command(OUTPUT ${generated} ${folder}/ppc_config.h ${folder}/ppc_test_decls.h
-    COMMAND qelvane recompile-tests --bin-dir ${folder}/guest --asm-dir ${CMAKE_CURRENT_SOURCE_DIR} --output ${folder}
-    DEPENDS qelvane ${binaries} ${specs} VERBATIM)
+    COMMAND ${arg_RECOMPILER} --bin-dir ${folder}/guest --asm-dir ${CMAKE_CURRENT_SOURCE_DIR} --output ${folder}
+    DEPENDS ${recompiler} ${binaries} ${specs} VERBATIM)
   add_executable(${name} ${generated} ${arg_SOURCES})
   set_source_files_properties(${folder}/ppc_test_cases.cpp PROPERTIES COMPILE_OPTIONS -O0)
   target_include_directories(${name} PRIVATE ${folder})
-  target_link_libraries(${name} PRIVATE qel_options qelruntime ${arg_LIBRARIES} Catch2::Catch2WithMain)
+  target_link_libraries(${name} PRIVATE qel_options qelruntime Catch2::Catch2WithMain)
   add_test(NAME ${name} COMMAND ${name})
 endfunction()

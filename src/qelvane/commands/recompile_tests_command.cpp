@@ -34,12 +34,6 @@ using nlohmann::json;
 // Where every test binary is linked to run.
 constexpr u32 kImageBase = 0x82010000;
 
-struct RecompileTestsArgs {
-  std::string bin_dir;
-  std::string asm_dir;
-  std::string output_dir;
-};
-
 // The symbols of a test binary by address.
 using SymbolMap = std::map<u32, std::string>;
 
@@ -130,8 +124,8 @@ struct TestProgram {
   std::string code;
 };
 
-void AddBinary(const std::filesystem::path& path, const RecompileTestsArgs& args,
-               TestProgram& program) {
+void AddBinary(const std::filesystem::path& path, const std::string& asm_dir,
+               const codegen::RecompilerConfig& config, TestProgram& program) {
   const std::string stem = path.stem().string();
   QEL_LOG_DEBUG(qel::log::core, "Processing binary file: {}", stem);
   const std::optional<std::string> image = codegen::ReadFileBytes(path);
@@ -150,9 +144,7 @@ void AddBinary(const std::filesystem::path& path, const RecompileTestsArgs& args
   codegen::TestModule module;
   module.set_name(stem);
   module.Load(kImageBase, *image);
-  codegen::RecompilerConfig config;
-  config.out_directory_path = args.output_dir;
-  codegen::CodegenContext context(codegen::BinaryView::fromModule(module), std::move(config));
+  codegen::CodegenContext context(codegen::BinaryView::fromModule(module), config);
   codegen::AddTestFunctions(context, stem, symbols);
 
   const codegen::EmitEnvironment environment{
@@ -167,13 +159,16 @@ void AddBinary(const std::filesystem::path& path, const RecompileTestsArgs& args
   QEL_LOG_DEBUG(qel::log::core, "  Found {} functions", names_by_label.size());
   if (names_by_label.empty()) return;
 
-  const std::filesystem::path source = std::filesystem::path(args.asm_dir) / (stem + ".s");
+  const std::filesystem::path source = std::filesystem::path(asm_dir) / (stem + ".s");
   for (const TestSpec& test : ParseTestSpecs(source, names_by_label)) {
     program.tests.push_back(TestToJson(stem, test));
   }
 }
 
-std::expected<void, qel::Error> RecompileTests(const RecompileTestsArgs& args) {
+}  // namespace
+
+std::expected<void, qel::Error> RecompileTests(const RecompileTestsArgs& args,
+                                               const codegen::RecompilerConfig& config) {
   const ui::KeyValue rows[] = {
       {"Bin dir", args.bin_dir}, {"ASM dir", args.asm_dir}, {"Output dir", args.output_dir}};
   ui::KeyValues("Recompiling PPC tests:", rows);
@@ -185,7 +180,7 @@ std::expected<void, qel::Error> RecompileTests(const RecompileTestsArgs& args) {
     if (entry.path().extension() == ".bin") binaries.insert(entry.path());
   }
   TestProgram program;
-  for (const std::filesystem::path& path : binaries) AddBinary(path, args, program);
+  for (const std::filesystem::path& path : binaries) AddBinary(path, args.asm_dir, config, program);
   QEL_LOG_TRACE(qel::log::core, "Generated {} test cases", program.tests.size());
 
   const json data{{"functions", std::move(program.functions)},
@@ -211,8 +206,6 @@ std::expected<void, qel::Error> RecompileTests(const RecompileTestsArgs& args) {
   return {};
 }
 
-}  // namespace
-
 void RegisterRecompileTests(CLI::App& app, const CliContext&, Action& action) {
   const auto args = std::make_shared<RecompileTestsArgs>();
   CLI::App* command =
@@ -224,7 +217,7 @@ void RegisterRecompileTests(CLI::App& app, const CliContext&, Action& action) {
   add_path("--bin-dir", args->bin_dir, "Directory containing linked .bin and .map files");
   add_path("--asm-dir", args->asm_dir, "Directory containing .s assembly source files");
   add_path("--output", args->output_dir, "Output path for recompile-tests");
-  command->callback([args, &action] { action = [args] { return RecompileTests(*args); }; });
+  command->callback([args, &action] { action = [args] { return RecompileTests(*args, {}); }; });
 }
 
 }  // namespace qelvane::cli

@@ -1,0 +1,112 @@
+#include <qel/system/export_resolver.h>
+#include <qel/system/function_dispatcher.h>
+#include <qel/system/xmemory.h>
+
+#include <catch2/catch_test_macros.hpp>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "captured_log.h"
+#include "module_pch.h"
+
+// What generated code is made of, used as it uses it: with `ctx` and `base` in scope.
+
+namespace {
+
+constexpr u32 kDevice = 0x7FEA0000;
+
+struct GeneratedCode {
+  GeneratedCode() {
+    using namespace qel::memory;
+    REQUIRE(memory.Initialize());
+    base = memory.virtual_membase();
+    REQUIRE(memory.LookupHeap(QEL_IMAGE_BASE)
+                ->AllocFixed(QEL_IMAGE_BASE, QEL_IMAGE_SIZE, 0,
+                             kMemoryAllocationReserve | kMemoryAllocationCommit,
+                             kMemoryProtectRead | kMemoryProtectWrite));
+    REQUIRE(memory.AddVirtualMappedRange(
+        kDevice, 0xFFFF0000, 0xFFFF, this, [](void*, void*, u32 address) { return address; },
+        [](void*, void* self, u32 address, u32 value) {
+          static_cast<GeneratedCode*>(self)->device_writes.emplace_back(address, value);
+        }));
+  }
+
+  qel::memory::Memory memory;
+  std::vector<std::pair<u32, u32>> device_writes;
+  PPCContext ctx{};
+  u8* base;
+};
+
+constexpr u32 kData = 0x82000000;
+
+TEST_CASE_METHOD(GeneratedCode, "guest memory is big-endian, device registers are numbers") {
+  QEL_STORE_U64(kData, 0x1122334455667788);
+  CHECK(QEL_LOAD_U8(kData) == 0x11);
+  CHECK(QEL_LOAD_U16(kData + 2) == 0x3344);
+  CHECK(QEL_LOAD_U32(kData + 4) == 0x55667788);
+  QEL_MM_STORE_U16(kData, 0xAABB);
+  CHECK(QEL_MM_LOAD_U64(kData) == 0xAABB334455667788);
+
+  QEL_MM_STORE_U16(kDevice + 2, 0xAABB);
+  QEL_MM_STORE_U64(kDevice + 8, 0x1122334455667788);
+  CHECK(device_writes == std::vector<std::pair<u32, u32>>{{kDevice + 2, 0xAABB},
+                                                          {kDevice + 8, 0x11223344},
+                                                          {kDevice + 12, 0x55667788}});
+  CHECK(QEL_MM_LOAD_U8(kDevice + 0x1234) == 0x34);
+  CHECK(QEL_MM_LOAD_U64(kDevice + 8) == 0x7FEA00087FEA000C);
+}
+
+void ReturnAddress(PPCContext& ctx, u8*) { ctx.r3.u64 = 1; }
+
+TEST_CASE_METHOD(GeneratedCode, "indirect calls read the module's own table, then ask") {
+  qel::runtime::ExportResolver exports;
+  qel::runtime::FunctionDispatcher dispatcher(&memory, &exports);
+  REQUIRE(dispatcher.InitializeFunctionTable(QEL_CODE_BASE, QEL_CODE_SIZE, QEL_IMAGE_BASE,
+                                             QEL_IMAGE_SIZE, true));
+  REQUIRE(dispatcher.SetFunction(QEL_CODE_BASE + 4, ReturnAddress));
+  QEL_CALL_INDIRECT_FUNC(QEL_CODE_BASE + 4);
+  CHECK(ctx.r3.u64 == 1);
+  CHECK(ctx.last_indirect_target == 0);
+
+  // Another module, whose table lies behind its own image.
+  constexpr u32 kOther = 0x84000000;
+  REQUIRE(dispatcher.InitializeFunctionTable(kOther, 0x1000, kOther, 0x10000, false));
+  REQUIRE(dispatcher.SetFunction(kOther, ReturnAddress));
+  ctx.r3.u64 = 0;
+  QEL_CALL_INDIRECT_FUNC(kOther);
+  CHECK(ctx.r3.u64 == 1);
+  CHECK(ctx.last_indirect_target == kOther);
+}
+
+TEST_CASE_METHOD(GeneratedCode, "a guest longjmp returns to the setjmp of its buffer") {
+  volatile int first = ppc_setjmp(0x1000);
+  if (first == 0) {
+    if (ppc_setjmp(0x2000) == 0) ppc_longjmp(0x1000, 7);
+    FAIL("the other buffer's setjmp returned");
+  }
+  CHECK(first == 7);
+}
+
+TEST_CASE_METHOD(GeneratedCode, "disabled interrupts are a lock that the guest sees") {
+  CHECK(QEL_CHECK_GLOBAL_LOCK() == 0x8000);
+  QEL_ENTER_GLOBAL_LOCK();
+  QEL_ENTER_GLOBAL_LOCK();
+  QEL_LEAVE_GLOBAL_LOCK();
+  CHECK(QEL_CHECK_GLOBAL_LOCK() == 0);
+  QEL_LEAVE_GLOBAL_LOCK();
+  CHECK(QEL_CHECK_GLOBAL_LOCK() == 0x8000);
+}
+
+TEST_CASE_METHOD(GeneratedCode, "traps are logged, and the program goes on") {
+  const qel::test::CapturedLog log;
+  QEL_STORE_U16(kData, 0x4869);
+  ctx.r3.u64 = kData;
+  ctx.r4.u64 = 2;
+  for (u16 type : {20, 0, 25, 7}) ppc_trap(ctx, base, type);
+  const std::vector<std::string> messages = log.Messages();
+  CHECK(messages.back() == "Unknown trap type 7");
+  CHECK(messages[messages.size() - 2] == "tw/td trap hit (type 0)");
+}
+
+}  // namespace

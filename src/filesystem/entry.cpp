@@ -84,7 +84,7 @@ bool Entry::Delete() {
   return parent_ && parent_->Delete(this);
 }
 
-X_STATUS Entry::Rename(const std::filesystem::path& destination) {
+X_STATUS Entry::Rename(const std::filesystem::path& destination, bool replace) {
   const auto lock = global_critical_region::Acquire();
   if (!parent_ || !device_->file_system()) return status::kAccessDenied;
   const std::string path = string::utf8_canonicalize_path(path_to_utf8(destination), '\\');
@@ -96,10 +96,14 @@ X_STATUS Entry::Rename(const std::filesystem::path& destination) {
     if (above == this) return status::kAccessDenied;
   }
   Entry* existing = folder->GetChild(name);
-  if (existing && existing != this) return status::kObjectNameCollision;
+  if (existing == this) existing = nullptr;
+  const bool in_the_way =
+      existing && (!replace || existing->is_directory() || existing->HasOpenFiles());
+  if (in_the_way) return status::kObjectNameCollision;
 
   const X_STATUS result = RenameEntryInternal(folder, name);
   if (result != status::kSuccess) return result;
+  if (existing) folder->ForgetChild(existing);
   std::unique_ptr<Entry> self = parent_->DetachChild(this);
   parent_ = folder;
   name_ = name;

@@ -41,6 +41,13 @@ u32 plKeKfAcquireSpinLock(PPCContext* context, X_KSPINLOCK* lock, bool raise) {
   return previous_irql;
 }
 
+bool plKeTryToAcquireSpinLock(PPCContext* context, X_KSPINLOCK* lock) {
+  thread::EnterHostCode();
+  const bool acquired = TryAcquire(lock, byte_swap(context->r13.u32));
+  if (!acquired) thread::LeaveHostCode();
+  return acquired;
+}
+
 void plKeKfReleaseSpinLock(PPCContext* context, X_KSPINLOCK* lock, u32 previous_irql, bool lower) {
   Word(lock).store(0, std::memory_order_release);
   if (lower && previous_irql <= kApcLevel) {

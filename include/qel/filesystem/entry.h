@@ -78,8 +78,9 @@ class Entry {
   // shares deletion.
   bool Delete(Entry* child);
   bool Delete();
-  // Moves the entry to a guest path on the same device, which must not exist yet.
-  X_STATUS Rename(const std::filesystem::path& destination);
+  // Moves the entry to a guest path on the same device. Nothing may be there yet, except that
+  // `replace` lets a file go that nobody has open.
+  X_STATUS Rename(const std::filesystem::path& destination, bool replace = false);
 
   void Dump(string::StringBuffer* buffer, int indent);
 

@@ -118,6 +118,9 @@ struct ArgTranslator {
     } else if constexpr (requires { typename T::element_type; }) {
       using Pointer = typename T::element_type*;
       return {GetValue<Pointer>(ctx, base, index), GetIntegerArgumentValue<u32>(ctx, base, index)};
+    } else if constexpr (std::constructible_from<T, const PPCContext&, u8*, u64>) {
+      // It takes what it wants from here on.
+      return T(ctx, base, index);
     } else {
       using Word = std::conditional_t<sizeof(T) == sizeof(u64), u64, u32>;
       return static_cast<T>(GetIntegerArgumentValue<Word>(ctx, base, index));

@@ -254,7 +254,8 @@ struct X_LDR_DATA_TABLE_ENTRY {
   u8 unknown_20[0x18];
   be_u32 image_size;
   be_u32 entry_point;
-  u8 unknown_40[8];
+  be_u16 load_count;
+  u8 unknown_42[6];
   be_u32 handle;
   u8 unknown_4C[0xC];
   be_u32 xex_header;

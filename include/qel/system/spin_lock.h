@@ -15,6 +15,8 @@ struct X_KSPINLOCK;
 // `raise` lifts the processor's interrupt level so that nothing else runs on it. The result is the
 // level from before, to be given back to the release.
 u32 plKeKfAcquireSpinLock(PPCContext* context, X_KSPINLOCK* lock, bool raise = true);
+// Takes the lock only when it is free. Never raises.
+bool plKeTryToAcquireSpinLock(PPCContext* context, X_KSPINLOCK* lock);
 void plKeKfReleaseSpinLock(PPCContext* context, X_KSPINLOCK* lock, u32 previous_irql,
                            bool lower = true);
 

@@ -121,6 +121,7 @@ class XThread : public XObject {
   // The guest's choices are kept in its records. The host hears of them only when the configuration
   // says so.
   void SetPriority(i32 priority);
+  i32 priority() const { return priority_; }  // as the guest set it
   i32 QueryPriority() const;
   void SetAffinity(u32 affinity);
   void SetActiveCpu(u8 cpu);

@@ -1,0 +1,54 @@
+#include <qel/cvar.h>
+#include <qel/ppc/export.h>
+#include <qel/status.h>
+
+#include <algorithm>
+
+#include "kernel/xboxkrnl/guest_types.h"
+
+// The console's settings that titles read.
+
+QEL_DECLARE_FLAG(uint32_t, user_language);
+QEL_DEFINE_FLAG(uint32_t, user_country, 103, "Kernel", "User's country ID");
+
+namespace qel::kernel::xboxkrnl {
+namespace {
+
+constexpr u16 kUserSettings = 3;
+
+struct Setting {
+  u16 id;
+  u16 size;
+  u32 (*value)();
+};
+
+// The console's time is UTC.
+u32 NoTimeDifference() { return 0; }
+
+constexpr Setting kSettings[] = {
+    {0x01, 4, NoTimeDifference},  // from local time to UTC
+    {0x06, 4, NoTimeDifference},  // in winter
+    {0x07, 4, NoTimeDifference},  // in summer
+    {0x09, 4, [] { return FLAGS_user_language_storage_(); }},
+    {0x0E, 1, [] { return FLAGS_user_country_storage_(); }},
+};
+
+}  // namespace
+
+// Without a buffer it tells the size alone.
+X_STATUS ExGetXConfigSetting_entry(u16 category, u16 id, MappedPtr<u8> buffer, u16 buffer_size,
+                                   MappedPtr<be_u16> required_size) {
+  if (category != kUserSettings) return status::kInvalidParameter1;
+  const auto setting = std::ranges::find(kSettings, id, &Setting::id);
+  if (setting == std::end(kSettings)) return status::kInvalidParameter2;
+  StoreResult(required_size, setting->size);
+  if (!buffer) return status::kSuccess;
+  if (buffer_size < setting->size) return status::kBufferTooSmall;
+  const be_u32 value = setting->value();
+  const u8* const end = reinterpret_cast<const u8*>(&value + 1);
+  std::copy(end - setting->size, end, buffer.host_address());
+  return status::kSuccess;
+}
+QEL_EXPORT(ExGetXConfigSetting)
+
+}  // namespace qel::kernel::xboxkrnl

@@ -31,6 +31,8 @@ class AnalysisErrors {
  public:
   void add(AnalysisErrorKind kind, u32 address, u32 from, std::string message);
   std::size_t count(AnalysisErrorKind kind) const;
+  std::size_t size() const { return errors_.size(); }
+  bool empty() const { return errors_.empty(); }
   // Logs every error, grouped by kind.
   void PrintReport() const;
 

@@ -1,0 +1,59 @@
+#include "codegen/function_names.h"
+
+#include <fmt/format.h>
+#include <qel/logging.h>
+#include <qel/platform/dynamic_library.h>
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+#include <unordered_set>
+
+#include "codegen/codegen_context.h"
+#include "codegen/log.h"
+
+namespace qel::codegen {
+namespace {
+
+bool IsIdentifier(std::string_view name) {
+  const auto is_letter = [](char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
+  };
+  return !name.empty() && is_letter(name.front()) &&
+         std::ranges::all_of(name, [&](char c) { return is_letter(c) || (c >= '0' && c <= '9'); });
+}
+
+}  // namespace
+
+std::unordered_set<u32> SettleFunctionNames(CodegenContext& context) {
+  std::unordered_set<u32> replaced;
+  for (const auto& [name, address] : context.config.qelcrt) {
+    replaced.insert(address);
+    context.graph.renameFunction(address, fmt::format("qelcrt_{}", name));
+  }
+
+  // The standard headers declare what the C library defines, and C++ allows one C function of a
+  // name.
+  platform::DynamicLibrary c_library;
+  c_library.Load("libm.so.6");
+  std::unordered_set<std::string_view> taken = {"main", "xstart"};
+  for (const FunctionNode& function : context.graph.functions()) {
+    if (function.authority != FunctionAuthority::config) taken.insert(function.name);
+  }
+  for (FunctionNode& function : context.graph.functions()) {
+    if (function.authority != FunctionAuthority::config) continue;
+    const bool usable =
+        IsIdentifier(function.name) && !c_library.GetRawSymbol(function.name.c_str());
+    if (usable && taken.insert(function.name).second) continue;
+    std::string name = fmt::format("sub_{:08X}", function.address);
+    if (name == function.name) continue;
+    QEL_LOG_WARN(log::codegen,
+                 "Function 0x{:08X} is written as {}: its configured name '{}' is taken or no name "
+                 "in C++",
+                 function.address, name, function.name);
+    function.setName(std::move(name));
+  }
+  return replaced;
+}
+
+}  // namespace qel::codegen

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <qel/system/user_module.h>
+#include <qel/system/xobject.h>
+
+#include <expected>
+#include <filesystem>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "codegen/config.h"
+#include "codegen/error.h"
+
+namespace qel {
+class Runtime;
+}
+
+namespace qel::codegen {
+
+class ProgressReporter;
+struct ManifestConfig;
+
+// A module of a project that is to be recompiled.
+struct ModuleTarget {
+  std::string name;          // For the user: made of the image's file name.
+  std::string library_name;  // Of the host library that a guest library becomes.
+  std::string guest_path;    // Empty for the game's executable.
+  RecompilerConfig config;
+};
+
+// The image's file name without its extension, and with "_" for dots and spaces.
+std::string ModuleNameFromPath(std::string_view file_path);
+// What follows the last separator of either kind.
+std::string FileNameOf(std::string_view path);
+
+// The executable and, of the guest libraries, those of the given names, or all when there are none.
+// They keep the order of the manifest. Fails for names that the manifest does not have, and when
+// two modules would write into one folder.
+std::expected<std::vector<ModuleTarget>, Error> SelectTargets(
+    const ManifestConfig& manifest, std::span<const std::string> library_names);
+
+// The images of a project, loaded as the game itself would load them. The runtime owns the memory
+// that they lie in and everything that they refer to, so it goes last.
+struct LoadedModules {
+  std::unique_ptr<Runtime> runtime;
+  std::vector<system::object_ref<system::UserModule>> modules;  // One for each target.
+  std::vector<std::filesystem::path> files;                     // The images themselves.
+};
+
+// Every image must lie in the game's folder. The reporter may be null.
+std::expected<LoadedModules, Error> LoadModules(const ManifestConfig& manifest,
+                                                std::span<const ModuleTarget> targets,
+                                                ProgressReporter* progress);
+
+}  // namespace qel::codegen

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <expected>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "codegen/error.h"
+#include "codegen/manifest.h"
+#include "codegen/output_folder.h"
+
+namespace qel::codegen {
+
+class ProgressReporter;
+
+// Brings the generated code of a project up to date with its images, its configuration and the
+// recompiler.
+class ProjectRecompiler {
+ public:
+  struct Options {
+    std::vector<std::string> targets;  // Names of guest libraries; none means all.
+    bool force = false;  // Writes modules that the analysis found errors in, and all others too.
+    bool ignore_stamp = false;  // Writes modules that are up to date.
+    bool force_exception_handlers = false;
+    std::string sdk_version;  // Other versions write other code.
+    ProgressReporter* progress = nullptr;
+  };
+
+  explicit ProjectRecompiler(ManifestConfig manifest) : manifest_(std::move(manifest)) {}
+
+  // Called once. A failure ends the run and leaves what was written before.
+  std::expected<void, Error> Run(const Options& options);
+
+  // What Run has done, whatever its result. Files of modules are listed by their names, those of
+  // the whole project by their paths.
+  const OutputChanges& changes() const { return changes_; }
+  const std::vector<std::string>& up_to_date_modules() const { return up_to_date_modules_; }
+
+ private:
+  const ManifestConfig manifest_;
+  OutputChanges changes_;
+  std::vector<std::string> up_to_date_modules_;
+};
+
+}  // namespace qel::codegen

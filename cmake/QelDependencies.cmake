@@ -6,6 +6,8 @@ if(NOT QEL_DEPS)
 endif()
 list(PREPEND CMAKE_PREFIX_PATH ${QEL_DEPS})
 
+# A game's project that adds this tree links the libraries that the runtime's headers use.
+set(CMAKE_FIND_PACKAGE_TARGETS_GLOBAL ON)
 find_package(Threads REQUIRED)
 find_package(fmt REQUIRED)
 find_package(spdlog REQUIRED)

@@ -38,10 +38,10 @@ const Emitter* FindEmitter(InstructionId id) {
 
 // The unpacks of bytes unpack halfwords instead when their third operand is 96.
 InstructionId Unfold(InstructionId id, const BuilderContext& builder) {
-  if (id == InstructionId::kVupkhsb128 && builder.operand(2) == 96)
-    return InstructionId::kVupkhsh128;
-  if (id == InstructionId::kVupklsb128 && builder.operand(2) == 96)
-    return InstructionId::kVupklsh128;
+  using enum InstructionId;
+  const bool takes_halfwords = builder.operand(2) == 96;
+  if (id == kVupkhsb128 && takes_halfwords) return kVupkhsh128;
+  if (id == kVupklsb128 && takes_halfwords) return kVupklsh128;
   return id;
 }
 

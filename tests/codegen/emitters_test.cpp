@@ -241,6 +241,12 @@ TEST_CASE("numbers of vector elements are counted from the other end") {
       {0x107F228C, "vspltw v3,v4,31",
        "\tsimde_mm_store_si128((simde__m128i*)ctx.v3.u32, simde_mm_shuffle_epi32("
        "simde_mm_load_si128((simde__m128i*)ctx.v4.u32), 0x0));\n"},
+      {0x187B2210, "vpermwi128 v3,v4,27",
+       "\tsimde_mm_store_si128((simde__m128i*)ctx.v3.u32, simde_mm_shuffle_epi32("
+       "simde_mm_load_si128((simde__m128i*)ctx.v4.u32), 0xE4));\n"},
+      {0x18682750, "vrlimi128 v3,v4,8,1",
+       "\tsimde_mm_store_ps(ctx.v3.f32, simde_mm_blend_ps(simde_mm_load_ps(ctx.v3.f32), "
+       "simde_mm_permute_ps(simde_mm_load_ps(ctx.v4.f32), 147), 8));\n"},
       {0x107F030C, "vspltisb v3,-1",
        "\tsimde_mm_store_si128((simde__m128i*)ctx.v3.u8, simde_mm_set1_epi8(char(0xFF)));\n"},
       {0x1064282C, "vsldoi v3,v4,v5,0",

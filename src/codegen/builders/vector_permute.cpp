@@ -43,8 +43,7 @@ void Vsldoi(BuilderContext& builder, const Emitter& emitter) {
   builder.emit_text(emitter.text, fmt::format_int(16 - builder.operand(3)).c_str());
 }
 
-// The mask's bits name the words in the guest's order from its top, which is the host's from the
-// bottom.
+// The mask stays as it is: its lowest bit means the guest's last word, which is the host's first.
 void Vrlimi(BuilderContext& builder, const Emitter& emitter) {
   static constexpr std::array kRotations = {"228", "147", "78", "57"};
   builder.emit_text(emitter.text, kRotations[builder.operand(3)],

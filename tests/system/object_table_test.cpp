@@ -111,6 +111,10 @@ TEST_CASE_METHOD(KernelFixture, "saved objects come back under their handles, in
   REQUIRE(restored_listener);
   u32 data;
   CHECK(restored_listener->DequeueNotification(0x0A000001, &data));
+
+  qel::stream::ByteStream again(state.data(), state.size());
+  CHECK(table.Restore(&again));
+  CHECK_FALSE(XObject::Restore(kernel, again.Read<XObject::Type>(), &again));
 }
 
 }  // namespace

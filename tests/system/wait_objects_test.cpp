@@ -166,6 +166,8 @@ TEST_CASE_METHOD(KernelFixture, "a timer calls its routine on the thread that se
   }));
   const auto timer = Make<XTimer>(kernel, false);
   const auto thread = make_object<XHostThread>(kernel, 0, 0, [&] {
+    constexpr u32 kCurrentThread = 0xFFFFFFFE;
+    CHECK(table.LookupObject<XThread>(kCurrentThread).get() == XThread::GetCurrentThread());
     CHECK(timer->SetTimer(-10'000, 0, kCode, 77) == 0);
     const auto never = Make<XEvent>(kernel, false, false);
     CHECK(never->Wait(0, 0, 1, nullptr) == kUserApc);

@@ -110,8 +110,10 @@ X_STATUS XFile::FinishTransfer(X_STATUS result, u64 offset, u64 count, u32* coun
   if (!status::Failed(result)) position_ = offset + count;
   if (count_out) *count_out = u32(count);
   if (!notify) return result;
-  for (const CompletionPort& port : completion_ports_) {
-    port.port->Queue({port.key, apc_context, result, u32(count)});
+  if (apc_context) {
+    for (const CompletionPort& port : completion_ports_) {
+      port.port->Queue({port.key, apc_context, result, u32(count)});
+    }
   }
   completed_->Set();
   return result;

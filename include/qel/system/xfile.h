@@ -58,7 +58,7 @@ class XFile : public XObject {
   void set_position(u64 position);
 
   // Both move the position behind the last byte, signal the file, and tell its completion ports
-  // with the `apc_context`. The count may be null. 0xC0000005 for a buffer that is not in guest
+  // with the `apc_context`, unless that is 0. The count may be null. 0xC0000005 for a buffer that is not in guest
   // memory.
   X_STATUS Read(u32 guest_buffer, u32 length, u64 offset, u32* bytes_read, u32 apc_context,
                 bool notify = true);

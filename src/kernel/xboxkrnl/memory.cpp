@@ -270,6 +270,7 @@ u32 MmAllocatePhysicalMemoryEx_entry(u32 flags, u32 size, u32 protect, u32 lowes
                         &address)) {
     return 0;
   }
+  heap->QuerySize(address, &size);
   memory.Zero(address, size);
   if (*access != kReadWrite) heap->Protect(address, size, *access);
   return address;

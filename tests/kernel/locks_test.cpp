@@ -1,0 +1,137 @@
+#include <qel/system/guest_records.h>
+
+#include <atomic>
+#include <vector>
+
+#include "kernel/export_fixture.h"
+
+namespace {
+
+using namespace qel;
+using namespace qel::system;
+
+struct Fixture : test::ExportFixture {
+  // Runs the work on several threads of the kernel at once.
+  void OnThreads(int count, const std::function<void()>& work) {
+    std::vector<object_ref<XHostThread>> threads;
+    for (int i = 0; i < count; ++i) {
+      threads.push_back(make_object<XHostThread>(kernel, 0, 0, [&] {
+        work();
+        return 0;
+      }));
+      REQUIRE(threads.back()->Create() == 0);
+    }
+    for (const auto& thread : threads) thread->Wait(0, 0, 0, nullptr);
+  }
+};
+
+TEST_CASE_METHOD(Fixture, "a critical section lets one thread in, as often as it likes") {
+  const auto section = New<X_RTL_CRITICAL_SECTION>();
+  u64 count = 0;
+  OnThread([&] { Call("RtlInitializeCriticalSectionAndSpinCount", section, 300); });
+  CHECK(section->event.absolute == 2);
+  OnThreads(4, [&] {
+    for (int i = 0; i < 5000; ++i) {
+      Call("RtlEnterCriticalSection", section);
+      Call("RtlEnterCriticalSection", section);
+      ++count;
+      Call("RtlLeaveCriticalSection", section);
+      ++count;
+      Call("RtlLeaveCriticalSection", section);
+    }
+  });
+  CHECK(count == 40000);
+  CHECK(section->lock_count == 0xFFFFFFFF);
+  OnThread([&] {
+    CHECK(Call("RtlTryEnterCriticalSection", section) == 1);
+    CHECK(Call("RtlTryEnterCriticalSection", section) == 1);
+    OnThread([&] { CHECK(Call("RtlTryEnterCriticalSection", section) == 0); });
+  });
+}
+
+TEST_CASE_METHOD(Fixture, "a read-write lock keeps writers from everybody else") {
+  const auto lock = New<std::array<be_u32, 14>>();
+  OnThread([&] { Call("ExInitializeReadWriteLock", lock); });
+  std::atomic<int> readers = 0;
+  int writers = 0;
+  std::atomic<int> faults = 0;
+  std::atomic<int> next = 0;
+  OnThreads(6, [&] {
+    const bool writes = next++ % 3 == 0;
+    for (int i = 0; i < 2000; ++i) {
+      Call(writes ? "ExAcquireReadWriteLockExclusive" : "ExAcquireReadWriteLockShared", lock);
+      if (writes) {
+        faults += ++writers != 1 || readers != 0;
+        --writers;
+      } else {
+        ++readers;
+        faults += writers != 0;
+        --readers;
+      }
+      Call("ExReleaseReadWriteLock", lock);
+    }
+  });
+  CHECK(faults == 0);
+  CHECK((*lock)[0] == 0xFFFFFFFF);
+}
+
+TEST_CASE_METHOD(Fixture, "threads push and pop a list's entries without losing one") {
+  struct alignas(8) List {
+    be_u32 first;
+    be_u16 depth;
+    be_u16 sequence;
+  };
+  const auto list = New<List>();
+  constexpr u32 kEntries = 64;
+  const auto entries = NewArray<u64>(kEntries);
+  OnThread([&] {
+    for (u32 i = 0; i < kEntries; ++i) Call("InterlockedPushEntrySList", list, entries + 8 * i);
+  });
+  OnThreads(4, [&] {
+    for (int i = 0; i < 5000; ++i) {
+      const u64 entry = Call("InterlockedPopEntrySList", list);
+      Call("InterlockedPushEntrySList", list, entry);
+    }
+  });
+  CHECK(list->depth == kEntries);
+  u32 length = 0;
+  for (u32 entry = list->first; entry; entry = *memory.TranslateVirtual<be_u32*>(entry)) ++length;
+  CHECK(length == kEntries);
+  OnThread([&] {
+    CHECK(Call("InterlockedFlushSList", list) != 0);
+    CHECK(Call("InterlockedPopEntrySList", list) == 0);
+  });
+}
+
+TEST_CASE_METHOD(Fixture, "deferred calls wait until the interrupt level is low") {
+  static std::vector<u32> calls;
+  calls.clear();
+  REQUIRE(dispatcher.SetFunction(kCode, [](PPCContext& ctx, u8*) {
+    calls.insert(calls.end(), {ctx.r4.u32, ctx.r5.u32, ctx.r6.u32});
+  }));
+  OnThread([&] {
+    const auto dpc = NewArray<be_u32>(7);
+    const auto other = NewArray<be_u32>(7);
+    const auto lock = New<be_u32>();
+    Call("KeInitializeDpc", dpc, kCode, 1);
+    Call("KeInitializeDpc", other, kCode, 4);
+    CHECK(Call("KeInsertQueueDpc", dpc, 2, 3) == 1);
+    CHECK(calls == std::vector<u32>{1, 2, 3});
+
+    CHECK(Call("KfAcquireSpinLock", lock) == 0);
+    CHECK(Call("KeTryToAcquireSpinLockAtRaisedIrql", lock) == 0);
+    CHECK(Call("KeInsertQueueDpc", dpc, 2, 3) == 1);
+    CHECK(Call("KeInsertQueueDpc", dpc, 2, 3) == 0);
+    CHECK(Call("KeInsertQueueDpc", other, 5, 6) == 1);
+    CHECK(Call("KeRemoveQueueDpc", dpc) == 1);
+    CHECK(Call("KeRemoveQueueDpc", dpc) == 0);
+    CHECK(calls.size() == 3);
+    Call("KfReleaseSpinLock", lock, 0);
+    CHECK(calls == std::vector<u32>{1, 2, 3, 4, 5, 6});
+    CHECK(Call("KeRaiseIrqlToDpcLevel") == 0);
+    CHECK(Call("KfRaiseIrql", 2) == 2);
+    Call("KfLowerIrql", 0);
+  });
+}
+
+}  // namespace

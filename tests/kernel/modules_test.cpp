@@ -1,0 +1,82 @@
+#include <qel/system/guest_records.h>
+#include <qel/system/kernel_module.h>
+#include <qel/system/user_module.h>
+
+#include "kernel/export_fixture.h"
+#include "system/image_fixture.h"
+
+namespace {
+
+using namespace qel;
+using namespace qel::runtime;
+
+struct Fixture : test::ExportFixture {
+  Fixture() {
+    const mkxex::Bytes file =
+        WriteXex(mkxex::MakeProgram(test::ReadLibrary(), {{"DATA", {1, 2, 3}}}),
+                 {.module_flags = kXexDll,
+                  .records = {{xex2_header_keys::kSystemFlags, mkxex::ToBytes(be_u32(4))}}});
+    game.Write("library.xex", {reinterpret_cast<const char*>(file.data()), file.size()});
+  }
+
+  const MappedPtr<be_u32> module = New<be_u32>();
+  const MappedPtr<be_u32> out = New<be_u32>();
+};
+
+TEST_CASE_METHOD(Fixture, "a library is found, asked and unloaded as often as it was loaded") {
+  const auto name = NewText("game:\\library.xex");
+  OnThread([&] {
+    CHECK(Call("XexLoadImage", NewText("game:\\none.xex"), 0, 0, module) == status::kDllNotFound);
+    CHECK(Call("XexGetModuleHandle", name, out) == status::kDllNotFound);
+    REQUIRE(Call("XexLoadImage", name, 0, 0, module) == 0);
+    REQUIRE(Call("XexLoadImage", name, 0, 0, out) == 0);
+    CHECK(*out == *module);
+
+    CHECK(Call("XexGetProcedureAddress", *module, 5, out) == 0);
+    const u32 address = *out;
+    CHECK(address >= 0x84010000);
+    CHECK(Call("XexGetProcedureAddress", *module, NewText("count"), out) == 0);
+    CHECK(*out == address);
+    CHECK(Call("XexGetProcedureAddress", *module, 77, out) == status::kEntryPointNotFound);
+    CHECK(*out == 0);
+    const auto size = New<be_u32>();
+    CHECK(Call("XexGetModuleSection", *module, NewText("DATA"), out, size) == 0);
+    CHECK((*size == 3 && *memory.TranslateVirtual(*out) == 1));
+    const auto* const record =
+        memory.TranslateVirtual<const system::X_LDR_DATA_TABLE_ENTRY*>(*module);
+    CHECK(Call("RtlImageXexHeaderField", record->xex_header, 0x00010100) == 0x84010000);
+
+    CHECK(Call("XexUnloadImage", *module) == 0);
+    CHECK(Call("XexGetModuleHandle", name, out) == 0);
+    CHECK(Call("XexUnloadImage", *module) == 0);
+    CHECK(Call("XexGetModuleHandle", name, out) == status::kDllNotFound);
+  });
+}
+
+TEST_CASE_METHOD(Fixture, "the kernel's functions are found by their numbers") {
+  constexpr u32 kNtClose = 0xCF;
+  OnThread([&] {
+    REQUIRE(Call("XexGetModuleHandle", NewText("xboxkrnl.exe"), module) == 0);
+    CHECK(Call("XexGetProcedureAddress", *module, kNtClose, out) == 0);
+    CHECK(dispatcher.GetFunction(*out) == ppc::FindPPCFuncByName("__imp__NtClose"));
+    CHECK(Call("XexUnloadImage", *module) == 0);
+    CHECK(Call("XexGetModuleHandle", NewText("xboxkrnl.exe"), module) == 0);
+  });
+}
+
+TEST_CASE("every function of the console's modules has an entry point") {
+  const char* const names[] = {
+#define QEL_EXPORT_ROW(ordinal, kind, name, state) NAME_##kind(name)
+#define NAME_Function(name) "__imp__" #name,
+#define NAME_Variable(name)
+#include "kernel/xam/exports.inc"
+#include "kernel/xboxkrnl/exports.inc"
+#undef QEL_EXPORT_ROW
+  };
+  for (const char* const name : names) {
+    CAPTURE(name);
+    CHECK(ppc::FindPPCFuncByName(name));
+  }
+}
+
+}  // namespace

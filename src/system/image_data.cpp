@@ -110,19 +110,18 @@ bool ApplyChange(Bytes& changes, u32 window_size, std::span<u8> memory) {
   const auto* change = RecordAt<xex2_delta_patch>(changes, 0);
   if (!change) return false;
   const std::size_t size = change->size;
-  const auto find = [&](u32 offset) {
-    return offset <= memory.size() && size <= memory.size() - offset ? memory.subspan(offset, size)
-                                                                     : std::span<u8>();
+  const auto lies_inside = [&](u32 offset) {
+    return offset <= memory.size() && size <= memory.size() - offset;
   };
-  const std::span<u8> source = find(change->old_offset);
-  const std::span<u8> target = find(change->new_offset);
+  if (!lies_inside(change->new_offset)) return false;
+  const std::span<u8> target = memory.subspan(change->new_offset, size);
   changes = changes.subspan(sizeof(*change));
   if (change->compressed_size == xex2_delta_patch::kZeros) {
-    if (target.size() != size) return false;
     std::ranges::fill(target, 0);
     return true;
   }
-  if (source.size() != size || target.size() != size) return false;
+  if (!lies_inside(change->old_offset)) return false;
+  const std::span<u8> source = memory.subspan(change->old_offset, size);
   if (change->compressed_size == xex2_delta_patch::kCopy) {
     std::memmove(target.data(), source.data(), size);
     return true;

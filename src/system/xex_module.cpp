@@ -29,6 +29,18 @@ std::string_view FixedText(const char* text, std::size_t size) {
   return {text, ::strnlen(text, size)};
 }
 
+// Texts that one zero or more follow.
+std::vector<std::string_view> SplitNames(std::span<const u8> table) {
+  std::string_view text(reinterpret_cast<const char*>(table.data()), table.size());
+  std::vector<std::string_view> names;
+  while (!text.empty()) {
+    const std::string_view name = text.substr(0, text.find('\0'));
+    if (!name.empty()) names.push_back(name);
+    text.remove_prefix(std::min(name.size() + 1, text.size()));
+  }
+  return names;
+}
+
 }  // namespace
 
 XexModule::XexModule(FunctionDispatcher* dispatcher)
@@ -54,9 +66,10 @@ bool XexModule::Load(std::string_view name, std::string_view path, const void* d
   header_.assign(file.begin(), file.begin() + RecordAt<xex2_header>(file, 0)->header_size);
 
   std::span<const u8> content = file.subspan(header_.size());
-  xex2_opt_file_format_info plain{};
+  xex2_opt_file_format_info plain{.size = sizeof(plain)};
   xex2_opt_file_format_info* format = &plain;
   GetOptHeader(xex2_header_keys::kFileFormatInfo, &format);
+  if (format->size < sizeof(*format)) return Fail("the header is damaged");
   std::vector<u8> decrypted;
   if (format->encryption != xex2_encryption::kNone) {
     decrypted.assign(content.begin(), content.end());
@@ -68,9 +81,14 @@ bool XexModule::Load(std::string_view name, std::string_view path, const void* d
     return true;
   }
 
-  if (image_size() == 0 || image_size() > kLargestImage) return Fail("the header is damaged");
+  if (image_size() < sizeof(pe_dos_header) || image_size() > kLargestImage) {
+    return Fail("the header is damaged");
+  }
   unplaced_image_ = Buffer(image_size());
-  if (UnpackImage(*format, content, unplaced_image_.bytes())) return true;
+  if (UnpackImage(*format, content, unplaced_image_.bytes()) &&
+      RecordAt<pe_dos_header>(unplaced_image_.bytes(), 0)->magic == pe_dos_header::kMagic) {
+    return true;
+  }
   return Fail(decrypted.empty() ? "the image is damaged"
                                 : "the image is damaged, or xex_image_key is not its key");
 }
@@ -165,22 +183,15 @@ bool XexModule::SetupLibraryImports() {
   record = record.subspan(sizeof(*imports));
   if (imports->string_table_size > record.size()) return Fail(kDamaged);
 
-  std::vector<std::string_view> names;
-  std::string_view text(reinterpret_cast<const char*>(record.data()), imports->string_table_size);
-  while (!text.empty()) {
-    const std::string_view name = text.substr(0, text.find('\0'));
-    if (!name.empty()) names.push_back(name);
-    text.remove_prefix(std::min(name.size() + 1, text.size()));
-  }
-
+  const std::vector<std::string_view> names = SplitNames(record.first(imports->string_table_size));
   record = record.subspan(imports->string_table_size);
-  for (u32 i = 0; i < imports->library_count; ++i) {
-    const auto* library = RecordAt<xex2_import_library>(record, 0);
-    if (!library || library->size > record.size() || library->name_index >= names.size() ||
+  while (const auto* library = RecordAt<xex2_import_library>(record, 0)) {
+    const u8 name = u8(library->name_index);
+    if (library->size > record.size() || name >= names.size() ||
         sizeof(*library) + library->import_count * sizeof(u32) > library->size) {
       return Fail(kDamaged);
     }
-    SetupLibrary(names[library->name_index],
+    SetupLibrary(names[name],
                  {reinterpret_cast<const be_u32*>(library + 1), library->import_count});
     record = record.subspan(library->size);
   }
@@ -188,9 +199,8 @@ bool XexModule::SetupLibraryImports() {
 }
 
 void XexModule::SetupLibrary(std::string_view library, std::span<const be_u32> imports) {
-  // By ordinal.
-  std::map<u16, u32> thunks;
-  std::map<u16, be_u32*> slots;
+  std::map<u16, u32> thunks;  // by ordinal
+  std::vector<std::pair<u16, be_u32*>> slots;
   for (const u32 address : imports) {
     const auto* import = RecordAt<xex2_import>(image_, u32(address - base_address()));
     if (!import) {
@@ -203,7 +213,7 @@ void XexModule::SetupLibrary(std::string_view library, std::span<const be_u32> i
                           .size = xex2_import::kThunkSize,
                           .type = BinarySymbol::Type::kUndefined});
     } else if (import->kind == xex2_import::Kind::kSlot) {
-      slots[import->ordinal] = memory_->TranslateVirtual<be_u32*>(address);
+      slots.emplace_back(import->ordinal, memory_->TranslateVirtual<be_u32*>(address));
     }
   }
   for (const auto& [ordinal, slot] : slots) {

@@ -7,6 +7,7 @@
 #include <qel/system/xmemory.h>
 
 #include <cstring>
+#include <optional>
 
 #include "damaged_file.h"
 #include "system/image_fixture.h"
@@ -27,6 +28,19 @@ struct Guest {
   ExportResolver exports;
   FunctionDispatcher dispatcher{&memory, &exports};
 };
+
+// Programs come to lie everywhere, so now and then fresh memory takes the place of what they
+// touched.
+Guest& CurrentGuest() {
+  constexpr u32 kRunsPerGuest = 1000;
+  static std::optional<Guest> guest;
+  static u32 runs = 0;
+  if (runs++ % kRunsPerGuest == 0) {
+    guest.reset();
+    guest.emplace();
+  }
+  return *guest;
+}
 
 std::string ToText(const Bytes& bytes) { return {bytes.begin(), bytes.end()}; }
 
@@ -71,7 +85,7 @@ std::string CompressedImage(std::span<const u8> content) {
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, std::size_t size) {
-  static Guest guest;
+  Guest& guest = CurrentGuest();
   static const Bytes sound = WriteXex(Program(), {.compression = xex2_compression::kBasic});
   static test::DamagedFile image(ToText(sound));
   static test::DamagedFile program(ToText(test::ReadLibrary()));

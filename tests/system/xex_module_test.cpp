@@ -145,6 +145,8 @@ TEST_CASE_METHOD(Fixture, "a bad image says in one line what is wrong with it") 
       {damage(compressed, compressed.size() - 1), "", "the image is damaged"},
       {encrypted, "", "the image is encrypted, and xex_image_key is not set"},
       {encrypted, "123", "xex_image_key is not 32 hexadecimal digits"},
+      {encrypted, "00000000000000000000000000000000",
+       "the image is damaged, or xex_image_key is not its key"},
   };
   for (const auto& [file, key, reason] : cases) {
     cvar::SetFlagByName("xex_image_key", key);
@@ -153,11 +155,6 @@ TEST_CASE_METHOD(Fixture, "a bad image says in one line what is wrong with it") 
     CHECK_FALSE(Load(module, file));
     CHECK(log.Messages() == std::vector{std::string("Cannot load game:\\library.xex: ") + reason});
   }
-
-  cvar::SetFlagByName("xex_image_key", "00000000000000000000000000000000");
-  XexModule module(&dispatcher);
-  CHECK_FALSE((Load(module, encrypted) && module.LoadContinue()));
-  CHECK_FALSE(module.is_loaded());
 }
 
 TEST_CASE_METHOD(Fixture, "an image that ends within its header is refused") {

@@ -50,8 +50,7 @@ Bytes MakeImports(const GuestProgram& program) {
   }
   xex2_opt_import_libraries header{};
   header.string_table_size = names.size();
-  header.library_count =
-      std::ranges::count_if(imports, [](const auto& list) { return !list.empty(); });
+  header.name_count = std::size(kLibraries);
   Bytes record = ToBytes(header);
   Append(record, names);
   for (u32 i = 0; i < std::size(kLibraries); ++i) {

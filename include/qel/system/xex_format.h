@@ -173,7 +173,7 @@ struct xex2_opt_tls_info {
 struct xex2_opt_import_libraries {
   be_u32 size;
   be_u32 string_table_size;
-  be_u32 library_count;
+  be_u32 name_count;
   // The libraries' names follow, each filled up with zeros to whole words; then the libraries.
 };
 
@@ -183,7 +183,7 @@ struct xex2_import_library {
   be_u32 id;
   be_u32 version;
   be_u32 minimum_version;
-  be_u16 name_index;
+  be_u16 name_index;  // in the lower byte
   be_u16 import_count;
   // The guest addresses of the imports follow.
 };

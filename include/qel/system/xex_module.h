@@ -57,7 +57,7 @@ class XexModule final : public Module {
   const xex2_header* xex_header() const;
   const xex2_security_info* xex_security_info() const;
   // Gives a pointer to the record, or the value itself for keys that hold one. Records that do not
-  // lie in the header count as absent, so a found one may be read in full.
+  // lie in the header count as absent, so a found one may be read as far as its size goes.
   bool GetOptHeader(xex2_header_keys key, void** out) const;
   template <typename T>
   bool GetOptHeader(xex2_header_keys key, T** out) const {

@@ -9,14 +9,6 @@ int add(int a, int b) {
   return a + b;
 }
 
-// A thread that never ends by itself.
-static volatile int turns;
-
-void spin(void) {
-  while (1) turns++;
-}
-GUEST_ENTRY(spin_entry, spin);
-
 static void append_number(char* dest, const char* start, int number) {
   while (*start) *dest++ = *start++;
   *dest++ = (char)('0' + number / 10);

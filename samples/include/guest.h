@@ -58,6 +58,9 @@ u32 NtResumeThread(HANDLE thread, u32* suspend_count);
 // Times count 100 ns; negative ones from now on.
 u32 KeDelayExecutionThread(u32 mode, u32 alertable, const i64* interval);
 void KeQuerySystemTime(u64* time);
+// Calls `routine(context, argument1, argument2)` on the thread, in its next alertable delay or wait.
+#define CURRENT_THREAD 0xFFFFFFFEu
+u32 NtQueueApcThread(HANDLE thread, void* routine, u32 context, u32 argument1, u32 argument2);
 u32 KeTlsAlloc(void);
 u32 KeTlsFree(u32 slot);
 u32 KeTlsGetValue(u32 slot);
@@ -68,6 +71,9 @@ u32 NtClose(HANDLE handle);
 u32 NtCreateEvent(HANDLE* handle, void* attributes, u32 type, u32 signalled);
 u32 NtSetEvent(HANDLE event, u32* previous_state);
 u32 NtWaitForSingleObjectEx(HANDLE object, u32 mode, u32 alertable, const i64* timeout);
+u32 NtCreateTimer(HANDLE* handle, void* attributes, u32 type);
+u32 NtSetTimerEx(HANDLE timer, const i64* due_time, void* routine, u32 mode, u32 context,
+                 u32 resume, u32 period_ms, u8* previous_state);
 
 // Memory.
 u32 NtAllocateVirtualMemory(void** address, u32* size, u32 type, u32 protect, u32 debug);
@@ -84,6 +90,19 @@ HANDLE CreateFileA(const char* path, u32 access, u32 share, void* security, u32 
 u32 ReadFile(HANDLE file, void* buffer, u32 size, u32* read, void* overlapped);
 u32 WriteFile(HANDLE file, const void* buffer, u32 size, u32* written, void* overlapped);
 u32 CloseHandle(HANDLE handle);
+
+// Requests that complete later. The routine is called like that of NtQueueApcThread.
+typedef struct {
+  u32 result;
+  u32 length;
+  u32 context;
+  HANDLE event;
+  void* completion_routine;
+  u32 completion_context;
+  u32 extended_error;
+} OVERLAPPED;
+u32 XamEnumerate(HANDLE enumerator, u32 flags, void* buffer, u32 size, u32* count,
+                 OVERLAPPED* overlapped);
 
 // Modules and the title itself.
 u32 XexLoadImage(const char* name, u32 flags, u32 version, HANDLE* module);

@@ -200,4 +200,9 @@ X_STATUS NtDeleteFile_entry(MappedPtr<X_OBJECT_ATTRIBUTES> attributes) {
 }
 QEL_EXPORT(NtDeleteFile)
 
+// A transfer that did not happen must not look like one that did.
+QEL_EXPORT_STUB_RESULT(NtReadFileScatter, status::kNotImplemented)
+QEL_EXPORT_STUB_RESULT(NtWriteFileGather, status::kNotImplemented)
+QEL_EXPORT_STUB_RESULT(NtDeviceIoControlFile, status::kNotImplemented)
+
 }  // namespace qel::kernel::xboxkrnl

@@ -5,6 +5,8 @@
 #include <qel/system/guest_records.h>
 #include <qel/system/kernel_state.h>
 #include <qel/system/object_table.h>
+#include <qel/system/spin_lock.h>
+#include <qel/system/thread_state.h>
 #include <qel/system/xmemory.h>
 #include <qel/types.h>
 
@@ -75,6 +77,22 @@ constexpr system::X_DISPATCH_HEADER MakeDispatchHeader(u32 address, u32 type, u3
           .signal_state = signal_state,
           .wait_list = {wait_list, wait_list}};
 }
+
+// Holds a spin lock of the guest's kernel without raising the interrupt level.
+class SpinLockGuard {
+ public:
+  explicit SpinLockGuard(system::X_KSPINLOCK* lock) : lock_(lock) {
+    system::plKeKfAcquireSpinLock(runtime::current_ppc_context(), lock, false);
+  }
+  ~SpinLockGuard() {
+    system::plKeKfReleaseSpinLock(runtime::current_ppc_context(), lock_, 0, false);
+  }
+  SpinLockGuard(const SpinLockGuard&) = delete;
+  SpinLockGuard& operator=(const SpinLockGuard&) = delete;
+
+ private:
+  system::X_KSPINLOCK* const lock_;
+};
 
 // Stores what the caller asked for, if anything.
 template <typename T, typename Pointer>

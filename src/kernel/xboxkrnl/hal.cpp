@@ -11,4 +11,8 @@ void HalReturnToFirmware_entry(u32 routine) {
 }
 QEL_EXPORT(HalReturnToFirmware)
 
+// A digital cable for sound and picture.
+u32 HalGetCurrentAVPack_entry() { return 6; }
+QEL_EXPORT(HalGetCurrentAVPack)
+
 }  // namespace qel::kernel::xboxkrnl

@@ -41,16 +41,7 @@ u8& CurrentLevel() {
 }
 
 // Guards the kernel's queue of deferred calls.
-class DpcLock {
- public:
-  DpcLock() { system::plKeKfAcquireSpinLock(current_ppc_context(), &lock_, false); }
-  ~DpcLock() { system::plKeKfReleaseSpinLock(current_ppc_context(), &lock_, 0, false); }
-  DpcLock(const DpcLock&) = delete;
-  DpcLock& operator=(const DpcLock&) = delete;
-
- private:
-  static inline X_KSPINLOCK lock_{};
-};
+constinit X_KSPINLOCK dpc_lock{};
 
 u32 QueueEntry(u32 dpc) { return dpc + u32{offsetof(X_KDPC, queue)}; }
 
@@ -60,7 +51,7 @@ struct DeferredCall {
 };
 
 std::optional<DeferredCall> TakeFirstCall() {
-  const DpcLock lock;
+  const SpinLockGuard lock(&dpc_lock);
   const u32 entry = system::kernel_state()->dpc_list()->Shift();
   if (!entry) return std::nullopt;
   const u32 address = entry - QueueEntry(0);
@@ -128,7 +119,7 @@ QEL_EXPORT(KeInitializeDpc)
 // The routine runs at once, unless the level is raised. 0 when the call is queued already.
 u32 KeInsertQueueDpc_entry(MappedPtr<X_KDPC> dpc, u32 argument1, u32 argument2) {
   {
-    const DpcLock lock;
+    const SpinLockGuard lock(&dpc_lock);
     if (dpc->queue.flink) return 0;
     dpc->arguments[0] = argument1;
     dpc->arguments[1] = argument2;
@@ -140,7 +131,7 @@ u32 KeInsertQueueDpc_entry(MappedPtr<X_KDPC> dpc, u32 argument1, u32 argument2) 
 QEL_EXPORT(KeInsertQueueDpc)
 
 u32 KeRemoveQueueDpc_entry(MappedPtr<X_KDPC> dpc) {
-  const DpcLock lock;
+  const SpinLockGuard lock(&dpc_lock);
   if (!dpc->queue.flink) return 0;
   system::kernel_state()->dpc_list()->Remove(QueueEntry(dpc));
   return 1;

@@ -1,7 +1,5 @@
 #include <qel/ppc/export.h>
 #include <qel/system/guest_records.h>
-#include <qel/system/spin_lock.h>
-#include <qel/system/thread_state.h>
 #include <qel/system/xevent.h>
 #include <qel/system/xsemaphore.h>
 #include <qel/system/xthread.h>
@@ -75,19 +73,6 @@ struct X_ERWLOCK {
   system::X_KSPINLOCK guard;  // of all that
 };
 static_assert(sizeof(X_ERWLOCK) == 56);
-
-class Guard {
- public:
-  explicit Guard(X_ERWLOCK& lock) : guard_(&lock.guard) {
-    system::plKeKfAcquireSpinLock(runtime::current_ppc_context(), guard_, false);
-  }
-  ~Guard() { system::plKeKfReleaseSpinLock(runtime::current_ppc_context(), guard_, 0, false); }
-  Guard(const Guard&) = delete;
-  Guard& operator=(const Guard&) = delete;
-
- private:
-  system::X_KSPINLOCK* const guard_;
-};
 
 // A list that threads change without a lock: as a whole, in one step.
 struct alignas(8) X_SLIST_HEADER {
@@ -171,7 +156,7 @@ QEL_EXPORT(ExInitializeReadWriteLock)
 
 void ExAcquireReadWriteLockExclusive_entry(MappedPtr<X_ERWLOCK> lock) {
   {
-    const Guard guard(*lock);
+    const SpinLockGuard guard(&lock->guard);
     if (++lock->holders_and_waiting == 0) return;
     ++lock->waiting_writers;
   }
@@ -181,7 +166,7 @@ QEL_EXPORT(ExAcquireReadWriteLockExclusive)
 
 void ExAcquireReadWriteLockShared_entry(MappedPtr<X_ERWLOCK> lock) {
   {
-    const Guard guard(*lock);
+    const SpinLockGuard guard(&lock->guard);
     const bool free = ++lock->holders_and_waiting == 0;
     if (free || (lock->readers != 0 && lock->waiting_writers == 0)) {
       ++lock->readers;
@@ -196,7 +181,7 @@ QEL_EXPORT(ExAcquireReadWriteLockShared)
 void ExReleaseReadWriteLock_entry(MappedPtr<X_ERWLOCK> lock) {
   u32 admitted_readers = 0;
   {
-    const Guard guard(*lock);
+    const SpinLockGuard guard(&lock->guard);
     const bool was_shared = lock->readers != 0;
     if (was_shared) --lock->readers;
     if (--lock->holders_and_waiting == kFree || lock->readers != 0) return;

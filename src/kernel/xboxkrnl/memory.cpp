@@ -104,10 +104,8 @@ bool CommitCleared(BaseHeap& heap, Range range, u32 protect) {
       if (!heap.AllocFixed(address, size, 0, kMemoryAllocationCommit, kReadWrite)) return false;
       GuestMemory().Zero(address, size);
     }
-    if (!(fresh && protect == kReadWrite) &&
-        !heap.AllocFixed(address, size, 0, kMemoryAllocationCommit, protect)) {
-      return false;
-    }
+    const bool done = fresh && protect == kReadWrite;
+    if (!done && !heap.AllocFixed(address, size, 0, kMemoryAllocationCommit, protect)) return false;
     address += size;
   }
   return true;

@@ -169,14 +169,14 @@ QEL_EXPORT(KeInitializeApc)
 
 u32 KeInsertQueueApc_entry(MappedPtr<system::XAPC> apc, u32 argument1, u32 argument2,
                            u32 priority_increment) {
-  if (!system::plKeInsertQueueApc(apc.host_address(), argument1, argument2, priority_increment,
-                                  current_ppc_context())) {
+  // Once it is queued, the call may be made and its record gone at any time.
+  const auto thread = ObjectOf<XThread>(FromGuest<void>(apc->thread));
+  if (!thread || !system::plKeInsertQueueApc(apc.host_address(), argument1, argument2,
+                                             priority_increment, current_ppc_context())) {
     return 0;
   }
-  if (const auto thread = ObjectOf<XThread>(FromGuest<void>(apc->thread))) {
-    thread->LockApc();
-    thread->UnlockApc(true);
-  }
+  thread->LockApc();
+  thread->UnlockApc(true);
   return 1;
 }
 QEL_EXPORT(KeInsertQueueApc)

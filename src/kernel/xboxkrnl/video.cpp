@@ -48,6 +48,10 @@ void VdEnableRingBufferRPtrWriteBack_entry(u32 address, u32 block_size_log2) {
 }
 QEL_EXPORT(VdEnableRingBufferRPtrWriteBack)
 
+// The link to the video memory is always ready.
+u32 VdIsHSIOTrainingSucceeded_entry() { return 1; }
+QEL_EXPORT(VdIsHSIOTrainingSucceeded)
+
 // No commands of the console's own are to go between the title's.
 void VdGetSystemCommandBuffer_entry(MappedPtr<be_u32> buffer, MappedPtr<be_u32> context) {
   StoreResult(buffer, 0u);

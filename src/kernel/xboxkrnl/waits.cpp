@@ -42,7 +42,7 @@ X_STATUS DeliverAround(u32 alertable, Wait wait) {
   return result;
 }
 
-// `look_up(i)` gives the object at that place. The status for a missing one is the caller's.
+// `look_up(i)` gives the object at that place, or null.
 template <typename LookUp>
 X_STATUS WaitForObjects(u32 count, LookUp look_up, u32 wait_type, u32 wait_reason, u32 wait_mode,
                         u32 alertable, const u64* timeout) {

@@ -18,13 +18,18 @@ ThreadState::ThreadState(u32 thread_id, u32 stack_address, u32 pcr_address, memo
     : memory_(memory),
       pcr_address_(pcr_address),
       thread_id_(thread_id == kNoThreadId ? HostThreadId() : thread_id) {
-  context_.msr = kInitialMachineState;
-  context_.r1.u64 = stack_address;
-  context_.r13.u64 = pcr_address;
+  own_context_.msr = kInitialMachineState;
+  own_context_.r1.u64 = stack_address;
+  own_context_.r13.u64 = pcr_address;
 }
 
 ThreadState::~ThreadState() {
   if (current_ == this) current_ = nullptr;
+}
+
+void ThreadState::set_context(PPCContext* context) {
+  context_ = context ? context : &own_context_;
+  context_->r13.u64 = pcr_address_;
 }
 
 PPCContext* current_ppc_context() {

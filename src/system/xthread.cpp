@@ -286,6 +286,8 @@ void XThread::Run() {
 void XThread::CleanUpAfterRun() {
   // A thread that was ended before it began has nothing bound.
   if (running_.exchange(false)) {
+    // The fiber that the thread ended on may be gone, and its registers with it.
+    thread_state_->set_context(nullptr);
     runtime::ThreadState::Bind(nullptr);
     current_thread = nullptr;
     perf::IncrementCounter(perf::CounterId::kActiveThreads, -1);

@@ -49,6 +49,10 @@ struct ExportFixture {
   u64 Call(const std::string& name, const Args&... args) {
     PPCFunc* const function = ppc::FindPPCFuncByName(("__imp__" + name).c_str());
     if (!function) throw std::invalid_argument(name);
+    return Call(function, args...);
+  }
+  template <typename... Args>
+  u64 Call(PPCFunc* function, const Args&... args) {
     PPCContext& ctx = *runtime::current_ppc_context();
     const u64 values[] = {ToArgument(args)..., 0};
     const u64 stack_pointer = ctx.r1.u64;

@@ -8,3 +8,19 @@
 #else
 #define QEL_PROFILE_ZONE(name) static_cast<void>(0)
 #endif
+
+// QEL_PROFILE_FIBER(name) says that the thread goes on as the fiber of that name, which must stay
+// valid; null stands for the thread itself. For this Tracy must have been built with TRACY_FIBERS.
+#if defined(QEL_HAS_TRACY) && defined(TRACY_FIBERS)
+#define QEL_PROFILE_FIBER(name)                 \
+  do {                                          \
+    if (!TracyIsStarted) break;                 \
+    if (const char* qel_fiber_name_ = (name)) { \
+      TracyFiberEnter(qel_fiber_name_);         \
+    } else {                                    \
+      TracyFiberLeave;                          \
+    }                                           \
+  } while (false)
+#else
+#define QEL_PROFILE_FIBER(name) static_cast<void>(0)
+#endif

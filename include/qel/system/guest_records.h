@@ -193,7 +193,8 @@ struct X_KTHREAD {
   X_LIST_ENTRY unknown_154;
   u8 unknown_15C[4];
   be_u32 last_error;
-  u8 unknown_164[8];
+  be_u32 fiber;  // the record of the fiber that runs; 0: the thread is none
+  u8 unknown_168[4];
   be_u32 creation_flags;
   u8 unknown_170[0xC];
   be_u32 unknown_17C;
@@ -215,6 +216,7 @@ static_assert(offsetof(X_KTHREAD, create_time) == 0x130);
 static_assert(offsetof(X_KTHREAD, exit_status) == 0x140);
 static_assert(offsetof(X_KTHREAD, thread_id) == 0x14C);
 static_assert(offsetof(X_KTHREAD, last_error) == 0x160);
+static_assert(offsetof(X_KTHREAD, fiber) == 0x164);
 static_assert(offsetof(X_KTHREAD, creation_flags) == 0x16C);
 static_assert(offsetof(X_KTHREAD, unknown_17C) == 0x17C);
 

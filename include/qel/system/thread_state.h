@@ -11,7 +11,7 @@ namespace qel::runtime {
 
 // The registers of one guest thread, with what the runtime must know to run code on them. The
 // thread's owner creates it and destroys it after the thread stopped running guest code; one host
-// thread uses it at a time.
+// thread uses it at a time. A fiber brings registers of its own to the thread that it runs on.
 class ThreadState {
  public:
   // No guest thread id: what GetThreadID says when no state is bound. A state made with it gets an
@@ -28,7 +28,10 @@ class ThreadState {
   static void Bind(ThreadState* state) { current_ = state; }
   static u32 GetThreadID() { return current_ ? current_->thread_id_ : kNoThreadId; }
 
-  PPCContext* context() { return &context_; }
+  // The registers in use.
+  PPCContext* context() { return context_; }
+  // Null stands for the thread's own.
+  void set_context(PPCContext* context);
   u32 thread_id() const { return thread_id_; }
   u32 pcr_address() const { return pcr_address_; }
   memory::Memory* memory() const { return memory_; }
@@ -40,7 +43,8 @@ class ThreadState {
   memory::Memory* const memory_;
   const u32 pcr_address_;
   const u32 thread_id_;
-  PPCContext context_{};
+  PPCContext own_context_{};
+  PPCContext* context_ = &own_context_;
 };
 
 // The registers of the guest code that called the running export. There must be a bound state.

@@ -14,6 +14,9 @@ struct Fiber {
   // already.
   static Fiber* ConvertCurrentThread();
 
+  // What the calling thread runs; null when that is no fiber.
+  static Fiber* Current();
+
   // `entry` begins with the first switch to the fiber; when it returns, the thread ends. Null when
   // there is no room for the stack, which has at least 8 MiB.
   static Fiber* Create(std::size_t stack_size, void (*entry)(void*), void* parameter);

@@ -58,6 +58,8 @@ Fiber* Fiber::ConvertCurrentThread() {
   return fiber;
 }
 
+Fiber* Fiber::Current() { return CurrentFiber(); }
+
 Fiber* Fiber::Create(std::size_t stack_size, void (*entry)(void*), void* parameter) {
   const std::size_t page = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
   const std::size_t size = (std::max(stack_size, kMinimumStackSize) + page - 1) / page * page;

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <qel/platform/dynamic_library.h>
+
+#include <stdexcept>
+#include <string>
+
+#include "kernel/export_fixture.h"
+
+namespace qel::test {
+
+// Calls the replacements of the game's C routines as recompiled code does.
+struct CrtFixture : ExportFixture {
+  static PPCFunc* Find(const std::string& name) {
+    static const platform::DynamicLibrary runtime = [] {
+      platform::DynamicLibrary library;
+      library.Load("libqelruntime.so");
+      return library;
+    }();
+    void* const function = runtime.GetRawSymbol(("qelcrt_" + name).c_str());
+    if (!function) throw std::invalid_argument(name);
+    return reinterpret_cast<PPCFunc*>(function);
+  }
+
+  template <typename... Args>
+  u64 Crt(const std::string& name, const Args&... args) {
+    return Call(Find(name), args...);
+  }
+};
+
+}  // namespace qel::test

@@ -1,0 +1,89 @@
+#include <qel/system/apc.h>
+#include <qel/system/guest_records.h>
+#include <qel/system/thread_state.h>
+
+#include <array>
+#include <vector>
+
+#include "system/thread_fixture.h"
+
+namespace {
+
+using namespace qel;
+using namespace qel::system;
+
+std::vector<std::array<u32, 3>> calls;
+
+void NoteCall(PPCContext& ctx, u8*) { calls.push_back({ctx.r3.u32, ctx.r4.u32, ctx.r5.u32}); }
+
+struct Fixture : test::ThreadFixture {
+  Fixture() { calls.clear(); }
+
+  // Runs `work` on a thread of the kernel.
+  void OnThread(std::function<void(XThread& thread)> work) {
+    const auto thread = make_object<XHostThread>(kernel, 0, 0, [&] {
+      work(*XThread::GetCurrentThread());
+      return 0;
+    });
+    REQUIRE(thread->Create() == 0);
+    Join(thread);
+    thread->ReleaseHandle();
+  }
+
+  u32 FreePages() {
+    return memory.LookupHeap(kernel->GetKernelGuestGlobals())->unreserved_page_count();
+  }
+
+  const u32 routine = AddFunction(NoteCall);
+};
+
+TEST_CASE_METHOD(Fixture, "calls are delivered in order, outside of critical regions") {
+  OnThread([&](XThread& thread) {
+    const u32 free_pages = FreePages();
+    thread.EnterCriticalRegion();
+    thread.EnqueueApc(routine, 1, 2, 3);
+    thread.EnqueueApc(routine, 4, 5, 6);
+    thread.DeliverAPCs();
+    CHECK(calls.empty());
+    thread.LeaveCriticalRegion();
+    thread.DeliverAPCs();
+    CHECK(calls == std::vector<std::array<u32, 3>>{{1, 2, 3}, {4, 5, 6}});
+    CHECK(FreePages() == free_pages);
+  });
+}
+
+TEST_CASE_METHOD(Fixture, "a record that the title made stays the title's") {
+  // May change what the normal routine gets, and whether it is called at all.
+  const u32 cancels = AddFunction(
+      [](PPCContext& ctx, u8* base) { *memory::GuestPtr<be_u32*>(base, ctx.r4.u32) = 0; });
+  const u32 changes = AddFunction(
+      [](PPCContext& ctx, u8* base) { *memory::GuestPtr<be_u32*>(base, ctx.r5.u32) = 100; });
+  const u32 rundown = AddFunction(NoteCall);
+  // The records lie in the first page of a larger allocation.
+  const u32 allocation = memory.SystemHeapAlloc(0x8000);
+  auto* const records = memory.TranslateVirtual<XAPC*>(allocation);
+  const auto queue = [&](XAPC& record, XThread& thread, u32 kernel_routine) {
+    plKeInitializeApc(&record, thread.guest_object(), kernel_routine, rundown, routine, 1, 7);
+    PPCContext* context = runtime::current_ppc_context();
+    CHECK(plKeInsertQueueApc(&record, 8, 9, 0, context) == 1);
+    CHECK(plKeInsertQueueApc(&record, 8, 9, 0, context) == 0);
+  };
+
+  OnThread([&](XThread& thread) {
+    queue(records[0], thread, cancels);
+    queue(records[1], thread, changes);
+    thread.DeliverAPCs();
+    CHECK(calls == std::vector<std::array<u32, 3>>{{100, 8, 9}});
+    calls.clear();
+    queue(records[2], thread, changes);
+  });
+  // The thread ended without having come to the last one.
+  REQUIRE(calls.size() == 1);
+  CHECK(calls[0][0] == allocation + 2 * sizeof(XAPC));
+
+  u32 size = 0;
+  CHECK(memory.LookupHeap(allocation)->QuerySize(allocation, &size));
+  CHECK(size == 0x8000);
+}
+
+}  // namespace

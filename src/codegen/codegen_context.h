@@ -2,6 +2,7 @@
 
 #include <qel/types.h>
 
+#include <expected>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -13,11 +14,16 @@
 #include "codegen/binary_view.h"
 #include "codegen/config.h"
 #include "codegen/decoded_image.h"
+#include "codegen/error.h"
 #include "codegen/function_graph.h"
 
+namespace qel {
+class Runtime;
+}
 namespace qel::runtime {
 class ExportResolver;
-}
+class Module;
+}  // namespace qel::runtime
 
 namespace qel::codegen {
 
@@ -60,6 +66,14 @@ struct CodegenContext {
   CodegenContext(BinaryView view, RecompilerConfig recompiler_config)
       : binary_view(std::make_unique<BinaryView>(std::move(view))),
         config(std::move(recompiler_config)) {}
+
+  // For an image that is loaded. The resolver may be null: imports then stay unnamed.
+  CodegenContext(const runtime::Module& module, RecompilerConfig recompiler_config,
+                 const runtime::ExportResolver* resolver);
+  // Reads a configuration and loads the image that it names, through a runtime that has the image's
+  // folder as its game data root.
+  static std::expected<CodegenContext, Error> Create(const std::filesystem::path& config_path,
+                                                     Runtime* runtime);
 
   // Decodes the whole image anew.
   void buildInstructionTable() { instruction_table = std::make_unique<DecodedImage>(*binary_view); }

@@ -12,10 +12,11 @@ namespace qel {
 struct Error {
   // The kinds of failure.
   enum Code {
-    kFailed = 1,  // An operation, on a file for the most part.
-    kNoEntryPoints = 3,
-    kBadInput = 8,  // What the user gave is missing, ambiguous or wrong.
-    kBadProject = 9,
+    kFailed = 1,      // An operation, on a file for the most part.
+    kBadImage = 3,    // An image cannot be loaded or lacks its table of functions.
+    kBadInput = 8,    // What the user gave is missing, ambiguous or wrong.
+    kBadProject = 9,  // What was read does not fit together.
+    kNoImage = 10,
     kAborted = 12,  // Ends the program with an exit status of its own.
   };
 

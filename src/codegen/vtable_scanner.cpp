@@ -48,13 +48,12 @@ std::string ClassName(std::string_view decorated) {
   return std::string(end == decorated.npos ? decorated : decorated.substr(4, end - 4));
 }
 
-std::vector<u32> ReadSlots(const BinaryView& view, u32 address) {
+std::vector<u32> ReadSlots(const BinaryView& view, const Section& rdata, u32 table) {
   std::vector<u32> slots;
-  for (std::optional<u32> slot = view.readWord(address);
-       slot && *slot != 0 && *slot % 4 == 0 && view.isExecutable(*slot);
-       slot = view.readWord(address)) {
-    slots.push_back(*slot);
-    address += 4;
+  for (u32 offset = table - rdata.address; offset + 4 <= rdata.size(); offset += 4) {
+    const u32 slot = WordAt(rdata, offset);
+    if (slot % 4 != 0 || !view.isExecutable(slot)) break;
+    slots.push_back(slot);
   }
   return slots;
 }
@@ -97,7 +96,7 @@ std::vector<VTableRecord> VTableScanner::scan() const {
   for (u32 locator : locators) {
     const u32 table = tables[locator];
     std::vector<u32> slots;
-    if (table != 0) slots = ReadSlots(view_, table);
+    if (table != 0) slots = ReadSlots(view_, rdata, table);
     if (slots.empty()) {
       QEL_LOG_TRACE(log::codegen, "VTableScanner: COL at 0x{:08X} has no vtable with valid slots",
                     locator);

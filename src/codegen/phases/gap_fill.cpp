@@ -32,6 +32,21 @@ class GapFunctions {
     if (start < region.end) Add(start, region.end);
   }
 
+  // Makes functions of the places outside all functions that others jump to. Returns whether there
+  // were any.
+  bool AddJumpTargets() {
+    std::vector<u32> targets;
+    for (const FunctionNode* node : graph_.unsealedFunctions()) {
+      for (const UnresolvedBranch& jump : node->pending_branches) targets.push_back(jump.target);
+    }
+    const std::size_t before = count_;
+    for (u32 target : targets) {
+      const DecodedInstruction* insn = image_.findInstruction(target);
+      if (insn && insn->word != 0) Add(target, target + 4);
+    }
+    return count_ != before;
+  }
+
   std::size_t count() const { return count_; }
 
  private:
@@ -119,10 +134,12 @@ void RemoveAbsorbed(FunctionGraph& graph) {
 std::expected<void, Error> GapFill(CodegenContext& context) {
   GapFunctions gaps(context);
   for (const CodeRegion& region : context.regions.code_regions) gaps.AddFrom(region);
+  do {
+    discoverPendingFunctions(context, KnownEntries(context.graph),
+                             FLAGS_max_discovery_iterations_storage_());
+  } while (gaps.AddJumpTargets());
   QEL_LOG_TRACE(log::codegen, "Analyze: registered {} gap functions from {} regions", gaps.count(),
                 context.regions.code_regions.size());
-  discoverPendingFunctions(context, KnownEntries(context.graph),
-                           FLAGS_max_discovery_iterations_storage_());
   RemoveAbsorbed(context.graph);
   return {};
 }

@@ -21,8 +21,6 @@
 namespace qel::codegen::phases {
 namespace {
 
-constexpr int kBadImage = 3;
-
 // A routine of the guest's compiler that saves or restores a run of registers. It can be entered at
 // each register and goes on to the last one, so every entry is a function.
 struct Helper {
@@ -173,11 +171,10 @@ std::expected<void, Error> RegisterListedFunctions(CodegenContext& context) {
   const u32 directory = view.exception_directory_address;
   const u32 size = view.exception_directory_size;
   if (size == 0) {
-    return std::unexpected(Error{kBadImage, "Exception DataDirectory not found (size=0)"});
+    return Fail(Error::kBadImage, "Exception DataDirectory not found (size=0)");
   }
   if (!view.findSectionContaining(directory)) {
-    return std::unexpected(Error{
-        kBadImage, fmt::format("Cannot find section containing PDATA at 0x{:08X}", directory)});
+    return Fail(Error::kBadImage, "Cannot find section containing PDATA at 0x{:08X}", directory);
   }
   std::size_t count = 0;
   std::vector<u32> found;

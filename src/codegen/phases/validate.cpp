@@ -12,8 +12,6 @@
 namespace qel::codegen::phases {
 namespace {
 
-constexpr int kUnresolvedCalls = 9;
-
 // Reports where what was found disagrees with the functions that the configuration declares.
 void CheckConfiguredFunctions(const CodegenContext& context) {
   std::vector<const FunctionNode*> nodes;
@@ -81,8 +79,7 @@ std::expected<void, Error> Validate(CodegenContext& context) {
   if (errors == 0) return {};
   QEL_LOG_ERROR(log::codegen, "Analyze: found {} errors", errors);
   context.errors.PrintReport();
-  return std::unexpected(
-      Error{kUnresolvedCalls, fmt::format("Validation failed: {} unresolved calls", errors)});
+  return Fail(Error::kBadProject, "Validation failed: {} unresolved calls", errors);
 }
 
 }  // namespace qel::codegen::phases

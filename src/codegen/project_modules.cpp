@@ -8,6 +8,7 @@
 #include <qel/runtime.h>
 #include <qel/status.h>
 #include <qel/system/kernel_state.h>
+#include <qel/system/user_module.h>
 #include <qel/system/xex_module.h>
 
 #include <algorithm>
@@ -205,11 +206,12 @@ std::expected<LoadedModules, Error> LoadModules(const ManifestConfig& manifest,
   if (status != status::kSuccess) {
     return Fail(Error::kFailed, "Failed to load entrypoint XEX: {:#x}", status);
   }
+  system::KernelState& kernel = *runtime.kernel_state();
   for (std::size_t i = 0; i < targets.size(); ++i) {
     const ModuleTarget& target = targets[i];
-    system::KernelState& kernel = *runtime.kernel_state();
-    auto module = i == 0 ? kernel.GetExecutableModule()
-                         : kernel.LoadUserModule((*images)[i].guest_path, false);
+    const bool is_library = i != 0;
+    auto module = is_library ? kernel.LoadUserModule((*images)[i].guest_path, false)
+                             : kernel.GetExecutableModule();
     if (!module) return Fail(Error::kFailed, "Failed to load DLL module: {}", target.name);
     if (!module->xex_module()) {
       return Fail(Error::kFailed, "Not a XEX image: {}", path_to_utf8((*images)[i].file));
@@ -217,8 +219,16 @@ std::expected<LoadedModules, Error> LoadModules(const ManifestConfig& manifest,
     QEL_LOG_TRACE(log::codegen, "Loaded '{}' at base 0x{:08X}", target.name,
                   module->xex_module()->base_address());
     Report(progress, *module, FileNameOf(target.config.file_path));
-    loaded.modules.push_back(std::move(module));
+
+    CodegenContext& context = loaded.contexts.emplace_back(*module->xex_module(), target.config,
+                                                           runtime.export_resolver());
+    context.base_directory = manifest.manifest_dir;
+    context.is_dll = target.config.is_dll.value_or(is_library);
+    context.has_dll_modules = !manifest.modules.empty();
     loaded.files.push_back((*images)[i].file);
+    // The next one may want the same memory. Whether the game can live with that is found out
+    // later.
+    if (is_library) kernel.UnloadUserModule(module, false);
   }
   return loaded;
 }

@@ -1,8 +1,5 @@
 #pragma once
 
-#include <qel/system/user_module.h>
-#include <qel/system/xobject.h>
-
 #include <expected>
 #include <filesystem>
 #include <memory>
@@ -11,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "codegen/codegen_context.h"
 #include "codegen/config.h"
 #include "codegen/error.h"
 
@@ -42,12 +40,11 @@ std::string FileNameOf(std::string_view path);
 std::expected<std::vector<ModuleTarget>, Error> SelectTargets(
     const ManifestConfig& manifest, std::span<const std::string> library_names);
 
-// The images of a project, loaded as the game itself would load them. The runtime owns the memory
-// that they lie in and everything that they refer to, so it goes last.
+// The images of a project, read in as the game itself would load them.
 struct LoadedModules {
-  std::unique_ptr<Runtime> runtime;
-  std::vector<system::object_ref<system::UserModule>> modules;  // One for each target.
-  std::vector<std::filesystem::path> files;                     // The images themselves.
+  std::unique_ptr<Runtime> runtime;          // Last to go, because the contexts refer to it.
+  std::vector<CodegenContext> contexts;      // One for each target.
+  std::vector<std::filesystem::path> files;  // The images themselves.
 };
 
 // Every image must lie in the game's folder. The reporter may be null.

@@ -35,25 +35,12 @@ using Clock = std::chrono::steady_clock;
 // The work on one module.
 struct ModuleJob {
   const ModuleTarget& target;
-  CodegenContext context;
+  CodegenContext& context;
   std::vector<fs::path> inputs;
   std::string fingerprint;
   bool is_up_to_date = false;
   Clock::time_point start = {};
 };
-
-CodegenContext MakeContext(const ModuleTarget& target, const ManifestConfig& manifest,
-                           const system::UserModule& module, const Runtime& runtime,
-                           bool force_exception_handlers) {
-  RecompilerConfig config = target.config;
-  if (force_exception_handlers) config.generate_exception_handlers = true;
-  const bool is_library = !target.guest_path.empty();
-  CodegenContext context(*module.xex_module(), std::move(config), runtime.export_resolver());
-  context.base_directory = manifest.manifest_dir;
-  context.is_dll = target.config.is_dll.value_or(is_library);
-  context.has_dll_modules = !manifest.modules.empty();
-  return context;
-}
 
 // Every file that the module's generated code depends on.
 std::vector<fs::path> ListInputs(const ModuleTarget& target, const ManifestConfig& manifest,
@@ -96,7 +83,9 @@ std::vector<std::string> ListSettings(const RecompilerConfig& config) {
   return settings;
 }
 
-bool IsUpToDate(const ModuleJob& job, const fs::path& folder) {
+bool IsUpToDate(const ModuleJob& job) {
+  const fs::path folder =
+      job.context.base_directory / to_path(job.target.config.out_directory_path);
   const std::optional<OutputStamp> stamp = OutputStamp::Load(folder / OutputStamp::kFileName);
   return stamp && stamp->Matches(job.fingerprint, folder);
 }
@@ -137,11 +126,13 @@ void Append(std::vector<std::string>& list, const std::vector<std::string>& more
   list.insert(list.end(), more.begin(), more.end());
 }
 
-std::expected<void, Error> WriteModule(ModuleJob& job, bool force, OutputChanges& all_changes) {
+std::expected<void, Error> WriteModule(ModuleJob& job, const ProjectRecompiler::Options& options,
+                                       OutputChanges& all_changes) {
   const std::string& name = job.target.name;
+  if (options.progress) options.progress->OnPhase("Write");
   QEL_LOG_TRACE(log::codegen, "Writing output for '{}'...", name);
   CodegenWriter writer(job.context);
-  const bool is_written = writer.write(force);
+  const bool is_written = writer.write(options.force);
   const OutputChanges& changes = writer.changes();
   Append(all_changes.written, changes.written);
   Append(all_changes.unchanged, changes.unchanged);
@@ -155,6 +146,39 @@ std::expected<void, Error> WriteModule(ModuleJob& job, bool force, OutputChanges
       WriteOutcome::kFailed) {
     return Fail(Error::kFailed, "Failed to write stamp for '{}'", name);
   }
+  if (options.progress) {
+    const auto elapsed = Clock::now() - job.start;
+    options.progress->OnModuleDone(
+        std::chrono::duration_cast<std::chrono::milliseconds>(elapsed).count());
+  }
+  return {};
+}
+
+std::vector<ModuleJob> MakeJobs(const ManifestConfig& manifest,
+                                std::span<const ModuleTarget> targets, LoadedModules& loaded,
+                                const ProjectRecompiler::Options& options) {
+  std::vector<ModuleJob> jobs;
+  for (std::size_t i = 0; i < targets.size(); ++i) {
+    ModuleJob& job = jobs.emplace_back(targets[i], loaded.contexts[i],
+                                       ListInputs(targets[i], manifest, loaded.files[i]));
+    job.fingerprint =
+        ComputeInputFingerprint(job.inputs, options.sdk_version, ListSettings(job.context.config));
+    job.is_up_to_date = !options.ignore_stamp && !options.force && IsUpToDate(job);
+  }
+  return jobs;
+}
+
+// Does the work on every module that is out of date, up to the first failure.
+template <typename Work>
+std::expected<void, Error> ForEachOutdated(std::span<ModuleJob> jobs, ProgressReporter* progress,
+                                           Work work) {
+  for (std::size_t i = 0; i < jobs.size(); ++i) {
+    if (jobs[i].is_up_to_date) continue;
+    if (progress) {
+      progress->OnModuleStart(FileNameOf(jobs[i].target.config.file_path), i, jobs.size());
+    }
+    if (auto result = work(jobs[i]); !result) return result;
+  }
   return {};
 }
 
@@ -166,52 +190,21 @@ std::expected<void, Error> ProjectRecompiler::Run(const Options& options) {
                 libraries == 1 ? "" : "s");
   const auto targets = SelectTargets(manifest_, options.targets);
   if (!targets) return std::unexpected(targets.error());
-  const auto loaded = LoadModules(manifest_, *targets, options.progress);
+  auto loaded = LoadModules(manifest_, *targets, options.progress);
   if (!loaded) return std::unexpected(loaded.error());
-
-  std::vector<ModuleJob> jobs;
-  for (std::size_t i = 0; i < targets->size(); ++i) {
-    const ModuleTarget& target = (*targets)[i];
-    ModuleJob& job =
-        jobs.emplace_back(target,
-                          MakeContext(target, manifest_, *loaded->modules[i], *loaded->runtime,
-                                      options.force_exception_handlers),
-                          ListInputs(target, manifest_, loaded->files[i]));
-    job.fingerprint =
-        ComputeInputFingerprint(job.inputs, options.sdk_version, ListSettings(job.context.config));
-    job.is_up_to_date =
-        !options.ignore_stamp && !options.force &&
-        IsUpToDate(job, manifest_.manifest_dir / to_path(target.config.out_directory_path));
+  std::vector<ModuleJob> jobs = MakeJobs(manifest_, *targets, *loaded, options);
+  for (const ModuleJob& job : jobs) {
     if (!job.is_up_to_date) continue;
-    QEL_LOG_TRACE(log::codegen, "'{}' is up to date, skipping", target.name);
-    up_to_date_modules_.push_back(target.name);
+    QEL_LOG_TRACE(log::codegen, "'{}' is up to date, skipping", job.target.name);
+    up_to_date_modules_.push_back(job.target.name);
   }
 
-  // Calls `work` for every module that has to be written.
-  const auto for_each_job = [&](auto work) -> std::expected<void, Error> {
-    for (std::size_t i = 0; i < jobs.size(); ++i) {
-      if (jobs[i].is_up_to_date) continue;
-      if (options.progress) {
-        options.progress->OnModuleStart(FileNameOf(jobs[i].target.config.file_path), i,
-                                        jobs.size());
-      }
-      if (auto result = work(jobs[i]); !result) return result;
-    }
-    return {};
-  };
-  auto result = for_each_job([&](ModuleJob& job) { return AnalyzeModule(job, options); });
+  auto result = ForEachOutdated(jobs, options.progress,
+                                [&](ModuleJob& job) { return AnalyzeModule(job, options); });
   if (!result) return result;
   if (result = CheckOverlaps(jobs); !result) return result;
-  result = for_each_job([&](ModuleJob& job) {
-    if (options.progress) options.progress->OnPhase("Write");
-    auto written = WriteModule(job, options.force, changes_);
-    if (written && options.progress) {
-      const auto elapsed = Clock::now() - job.start;
-      options.progress->OnModuleDone(
-          std::chrono::duration_cast<std::chrono::milliseconds>(elapsed).count());
-    }
-    return written;
-  });
+  result = ForEachOutdated(jobs, options.progress,
+                           [&](ModuleJob& job) { return WriteModule(job, options, changes_); });
   if (!result) return result;
 
   std::vector<fs::path> inputs;

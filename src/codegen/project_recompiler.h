@@ -21,8 +21,7 @@ class ProjectRecompiler {
     std::vector<std::string> targets;  // Names of guest libraries; none means all.
     bool force = false;  // Writes modules that the analysis found errors in, and all others too.
     bool ignore_stamp = false;  // Writes modules that are up to date.
-    bool force_exception_handlers = false;
-    std::string sdk_version;  // Other versions write other code.
+    std::string sdk_version;    // Other versions write other code.
     ProgressReporter* progress = nullptr;
   };
 

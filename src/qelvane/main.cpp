@@ -14,6 +14,7 @@
 
 #include "codegen/error.h"
 #include "qelvane/cli_context.h"
+#include "qelvane/commands/codegen_command.h"
 #include "qelvane/commands/init_command.h"
 #include "qelvane/commands/recompile_tests_command.h"
 #include "qelvane/console.h"
@@ -89,6 +90,7 @@ int Main(int argc, char** argv) {
   qel::InitLoggingEarly();
   qel::cvar::ApplyEnvironment();
   cli::Action action;
+  cli::RegisterCodegen(app, context, action);
   cli::RegisterInit(app, context, action);
   cli::RegisterRecompileTests(app, context, action);
   qel::cvar::RegisterCliOptions(app, "Configuration Variables");

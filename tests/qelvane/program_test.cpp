@@ -1,28 +1,14 @@
-#include <sys/wait.h>
-
 #include <catch2/catch_test_macros.hpp>
-#include <cstdio>
 #include <string>
 
+#include "run_program.h"
 #include "temp_dir.h"
 
 namespace {
 
-struct Result {
-  int status;
-  std::string output;  // Of both streams.
-};
+using Result = qel::test::ProgramResult;
 
-Result Run(const std::string& arguments) {
-  FILE* pipe = ::popen((QELVANE " " + arguments + " 2>&1").c_str(), "r");
-  Result result;
-  char block[4096];
-  while (const std::size_t count = std::fread(block, 1, sizeof block, pipe)) {
-    result.output.append(block, count);
-  }
-  result.status = WEXITSTATUS(::pclose(pipe));
-  return result;
-}
+Result Run(const std::string& arguments) { return qel::test::RunShell("$QELVANE " + arguments); }
 
 TEST_CASE("the program answers wrong command lines with the parser's status") {
   const struct {

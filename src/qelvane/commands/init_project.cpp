@@ -8,6 +8,8 @@
 #include <system_error>
 #include <vector>
 
+#include "codegen/escape.h"
+#include "codegen/host_path.h"
 #include "codegen/manifest.h"
 #include "codegen/template_registry.h"
 #include "qelvane/commands/init_command.h"
@@ -88,10 +90,22 @@ std::expected<Places, Error> FindPlaces(const InitProjectOptions& options) {
   return places;
 }
 
+// In lower case, unless that leads to another file.
 std::string RelativeLower(const fs::path& path, const fs::path& base) {
   std::error_code error;
-  const fs::path relative = fs::relative(path, base, error);
-  return qel::string::utf8_lower_ascii(path_to_utf8(error || relative.empty() ? path : relative));
+  fs::path relative = fs::relative(path, base, error);
+  if (error || relative.empty()) relative = path;
+  std::string lower = qel::string::utf8_lower_ascii(path_to_utf8(relative));
+  const fs::path found = qel::codegen::ResolveHostPath(base / qel::to_path(lower));
+  return fs::equivalent(found, path, error) ? lower : path_to_utf8(relative);
+}
+
+// The guest path of an image that the runtime would not find by itself.
+std::string LaunchImage(const Places& places) {
+  std::string path = path_to_utf8(places.xex.lexically_relative(places.game_root));
+  if (qel::string::utf8_equal_case(path, "default.xex")) return "";
+  std::ranges::replace(path, '/', '\\');
+  return "game:\\" + path;
 }
 
 // The guest libraries in the game root itself, for the manifest.
@@ -128,6 +142,7 @@ json MakeTemplateData(const InitProjectOptions& options, const Places& places,
       {"sdk_version_full", kFullSdkVersion},
       {"generated_on", utc_timestamp()},
       {"include_stamp", true},
+      {"launch_image", qel::codegen::EscapeForCpp(LaunchImage(places))},
       {"xex_path", EscapeTomlString(RelativeLower(places.xex, places.project_root))},
       {"game_root", EscapeTomlString(RelativeLower(places.game_root, places.project_root))},
       {"out_directory_path", out_dir},

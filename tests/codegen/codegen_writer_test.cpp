@@ -1,0 +1,102 @@
+#include "codegen/codegen_writer.h"
+
+#include <catch2/catch_test_macros.hpp>
+#include <string>
+
+#include "captured_log.h"
+#include "codegen/codegen_context.h"
+#include "guest_image.h"
+#include "temp_dir.h"
+
+namespace qel::codegen {
+namespace {
+
+using enum FunctionAuthority;
+
+constexpr u32 kCode = 0x82010000;
+constexpr u32 kReturn = 0x4E800020;
+
+// A module of functions that return at once, each of which is called by the one before it.
+struct Module {
+  Module() {
+    context.config.project_name = "game";
+    context.config.out_directory_path = "out";
+    context.base_directory = dir.path();
+    context.binary_view->base_address = 0x82000000;
+    context.binary_view->image_size = 0x20000;
+    context.binary_view->sections = {CodeSection(kCode, std::vector<u32>(0x400, kReturn))};
+  }
+
+  u32 AddFunction(std::string name, FunctionAuthority authority = config) {
+    const u32 address = kCode + count++ * 0x10;
+    FunctionNode& function = *context.graph.addFunction(address, 0x10, authority);
+    function.setName(std::move(name));
+    function.discover({{address, 0x10}}, {}, {});
+    return address;
+  }
+
+  // Whether the file holds the text.
+  bool Has(const char* file, const std::string& text) const {
+    return test::ReadAll(dir.path() / "out" / file).contains(text);
+  }
+
+  const test::TempDir dir;
+  CodegenContext context;
+  u32 count = 0;
+};
+
+TEST_CASE("names that C++ has no room for give way") {
+  Module module;
+  const struct {
+    const char* name;
+    const char* written;
+  } functions[] = {
+      {"guest_only", "guest_only"},     {"memcpy", "sub_82010010"},     {"sin", "sub_82010020"},
+      {"main", "sub_82010030"},         {"guest_only", "sub_82010040"}, {"a::b", "sub_82010050"},
+      {"sub_82010060", "sub_82010060"},
+  };
+  for (const auto& [name, written] : functions) module.AddFunction(name);
+  module.context.config.qelcrt["memset"] = module.AddFunction("memset");
+  const test::CapturedLog log;
+  REQUIRE(CodegenWriter(module.context).write(false));
+  for (const auto& [name, written] : functions) {
+    INFO(name);
+    CHECK(module.Has("game_recomp.0.cpp", std::string("DEFINE_QEL_FUNC(") + written + ")"));
+    CHECK(module.Has("game_funcs.h", std::string("DECLARE_QEL_FUNC(") + written + ")"));
+  }
+  CHECK(module.Has("game_init.cpp", "{ 0x82010070, qelcrt_memset }"));
+  CHECK_FALSE(module.Has("game_recomp.0.cpp", "memset"));
+  CHECK(log.Messages().size() == 5);
+}
+
+TEST_CASE("imports that the runtime lacks get a body that names them") {
+  Module module;
+  module.context.graph.addImportFunction(kCode, "sub_82010000");
+  module.context.graph.addImportFunction(kCode + 0x10, "__imp__OutputDebugStringA");
+  module.context.binary_view->imports = {{kCode, "\"x\".exe@4000"}, {kCode + 0x10, "xam.xex@1"}};
+  REQUIRE(CodegenWriter(module.context).write(false));
+  CHECK(module.Has("game_recomp.0.cpp", "\"{} STUB\", \"\\\"x\\\".exe@4000\""));
+  CHECK_FALSE(module.Has("game_recomp.0.cpp", "OutputDebugStringA"));
+}
+
+TEST_CASE("a module with errors is written only by force") {
+  Module module;
+  module.AddFunction("one");
+  module.context.errors.add(AnalysisErrorKind::UnresolvedCall, 0, 0, "");
+  CodegenWriter writer(module.context);
+  CHECK_FALSE(writer.write(false));
+  CHECK_FALSE(std::filesystem::exists(module.dir.path() / "out"));
+  CHECK(writer.write(true));
+  CHECK(module.Has("sources.cmake", "/game_recomp.0.cpp\n)"));
+}
+
+TEST_CASE("a project's own templates lie in its folder") {
+  Module module;
+  module.dir.Write("Templates/codegen/init_h.inja", "// {{ project }} {{ code_size }}");
+  module.context.config.template_dir = "templates";
+  REQUIRE(CodegenWriter(module.context).write(false));
+  CHECK(module.Has("game_init.h", "// game 0x1000"));
+}
+
+}  // namespace
+}  // namespace qel::codegen

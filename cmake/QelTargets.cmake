@@ -62,8 +62,9 @@ function(qel_guest_image file)
   file(GLOB support ${PROJECT_SOURCE_DIR}/samples/guest/* ${PROJECT_SOURCE_DIR}/samples/include/*
     ${PROJECT_SOURCE_DIR}/src/kernel/*/exports.inc)
   set(image ${PROJECT_BINARY_DIR}/guest/${file})
+  cmake_path(GET image PARENT_PATH folder)
   add_custom_command(OUTPUT ${image}
-    COMMAND ${CMAKE_COMMAND} -E make_directory ${PROJECT_BINARY_DIR}/guest
+    COMMAND ${CMAKE_COMMAND} -E make_directory ${folder}
     COMMAND ${CMAKE_COMMAND} -E env QEL_MKXEX=$<TARGET_FILE:mkxex>
       ${PROJECT_SOURCE_DIR}/scripts/guestcc ${arg_SOURCES} -o ${image} ${arg_OPTIONS}
     DEPENDS ${arg_SOURCES} ${support} ${PROJECT_SOURCE_DIR}/scripts/guestcc mkxex

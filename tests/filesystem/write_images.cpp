@@ -1,7 +1,6 @@
-// write_images FOLDER: writes one image of each kind, and beside them a.bin, which all of them
-// contain as
-// \media\a.bin. For trying programs by hand: qelprobe vfs FOLDER/disc.iso cat '\media\a.bin' | cmp
-// - FOLDER/a.bin
+// write_images FOLDER: writes one image of each kind, and beside them a.bin, which is \media\a.bin
+// in all of them. For trying programs by hand:
+//   qelprobe vfs FOLDER/disc.iso cat '\media\a.bin' | cmp - FOLDER/a.bin
 
 #include <cstdio>
 #include <fstream>

@@ -20,6 +20,7 @@ std::expected<void, Error> Analyze(CodegenContext& context, ProgressReporter* re
       {"GapFill", phases::GapFill},   {"Merge", phases::Merge}, {"Validate", phases::Validate},
   };
 
+  QEL_LOG_TRACE(log::codegen, "Analyze: starting analysis...");
   context.buildInstructionTable();
   QEL_LOG_TRACE(log::codegen, "Analyze: decoded {} instructions across {} code regions",
                 context.instruction_table->instructionCount(),

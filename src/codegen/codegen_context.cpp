@@ -42,7 +42,8 @@ std::expected<CodegenContext, Error> CodegenContext::Create(
                 status);
   }
   const auto module = runtime->kernel_state()->GetExecutableModule();
-  if (!module || !module->xex_module()) {
+  if (!module) return Fail(Error::kBadImage, "Failed to get executable module after loading");
+  if (!module->xex_module()) {
     return Fail(Error::kBadImage, "Failed to get XexModule from UserModule");
   }
   return CodegenContext(*module->xex_module(), std::move(config), runtime->export_resolver());

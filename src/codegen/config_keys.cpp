@@ -243,6 +243,11 @@ void ApplySwitchTables(const Layer& layer) {
                                      : "labels");
       continue;
     }
+    if (*index_register > 31) {
+      layer.Report(node, "Invalid 'register' {} in [[switch_tables]] at 0x{:08X}: expected 0 to 31",
+                   *index_register, *address);
+      continue;
+    }
     JumpTable jump_table{.bctr_address = *address,
                          .index_register = static_cast<u8>(*index_register)};
     for (const toml::node& label : *labels) {

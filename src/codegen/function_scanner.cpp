@@ -282,10 +282,13 @@ std::optional<u32> ScanForBounds(const BinaryView& view, u32 bctr_address, u32 f
                mask_begin != 0 && mask_end == 31) {
       const u32 count = 1u << (32 - mask_begin);
       if (count <= kMaxMaskedEntries) return count;
-    } else if ((insn.id == kCmpi || insn.id == kCmpli) && Immediate(insn) > 1) {
+    } else if (insn.id == kCmpi || insn.id == kCmpli) {
+      const bool guards_switch = default_field == (insn.word >> 23 & 7);
       const u32 count = Immediate(insn) + 1;
+      // Most comparisons with 0 and 1 have nothing to do with the switch.
+      if (count < 2 || (count == 2 && !guards_switch)) continue;
       if (Ra(insn) == index_register) return count;
-      if (default_field == insn.word >> 23 && !count_by_field) count_by_field = count;
+      if (guards_switch && !count_by_field) count_by_field = count;
     }
   }
   return count_by_field;
@@ -314,11 +317,12 @@ std::vector<u32> ReadTargets(const BinaryView& view, const TablePattern& pattern
     if (!bytes) break;
     const u32 target = pattern.Target(ReadEntry(bytes, size));
     if (target % 4 != 0) break;
-    const bool executable = view.isExecutable(target);
-    if (!executable && size == 4) break;
     const std::optional<u32> word = view.readWord(target);
-    if (!executable || word == 0 || word == 0xFFFFFFFF) {
+    const bool executable = view.isExecutable(target);
+    if (word == 0 || word == 0xFFFFFFFF || (!executable && size != 4)) {
       targets.push_back(0);  // Keeps the later cases at their numbers.
+    } else if (!executable) {
+      break;
     } else if (count || (function.start <= target && target < function.end)) {
       targets.push_back(target);
     } else {

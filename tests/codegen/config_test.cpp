@@ -115,6 +115,8 @@ TEST_CASE("malformed entries are reported with their line and left out") {
        "Missing 'register' in [[switch_tables]] entry"},
       {"switch_tables = [{address = 4, register = 3}]",
        "Missing 'labels' in [[switch_tables]] entry"},
+      {"switch_tables = [{address = 4, register = 32, labels = [4]}]",
+       "Invalid 'register' 32 in [[switch_tables]] at 0x00000004: expected 0 to 31"},
       {"switch_tables = [{address = 4, register = 3, labels = ['4']}]",
        "Empty 'labels' array in [[switch_tables]] at 0x00000004"},
       {"midasm_hook = [1]", "Invalid [[midasm_hook]] entry: expected table"},
@@ -170,11 +172,11 @@ TEST_CASE("numbers count when they are whole and fit") {
   const RecompilerConfig config = Parse(R"(
     skip_lr = 1
     is_dll = false
-    switch_tables = [{ address = 4, register = 300, labels = [0x182000000, 8] }]
+    switch_tables = [{ address = 4, register = 31, labels = [0x182000000, 8] }]
     analysis.exception_handler_funcs = [0x20, 0x10, 0x20])");
   CHECK_FALSE(config.skip_lr);
   CHECK(config.is_dll == false);
-  CHECK(config.switch_tables.at(4).index_register == 44);
+  CHECK(config.switch_tables.at(4).index_register == 31);
   CHECK(config.switch_tables.at(4).targets == std::vector<u32>{0x82000000, 8});
   CHECK(config.exception_handler_funcs == std::vector<u32>{0x10, 0x20});
 }

@@ -1,6 +1,7 @@
 #include <qel/logging.h>
 
 #include <unordered_set>
+#include <vector>
 
 #include "codegen/codegen_context.h"
 #include "codegen/limits.h"
@@ -24,14 +25,17 @@ std::unordered_set<u32> KnownEntries(const FunctionGraph& graph) {
 // Returns how many there were that nothing else had led to.
 std::size_t AddVirtualFunctions(CodegenContext& context) {
   const BinaryView& view = *context.binary_view;
+  const std::vector<VTableRecord> tables = VTableScanner(view).scan();
   std::size_t count = 0;
-  for (const VTableRecord& table : VTableScanner(view).scan()) {
+  for (const VTableRecord& table : tables) {
     for (u32 function : table.slots) {
       if (context.graph.hasFunction(function) || view.isImportThunk(function)) continue;
       context.graph.addFunction(function, 4, FunctionAuthority::vtable);
       ++count;
     }
   }
+  QEL_LOG_TRACE(log::codegen, "Analyze: VTable scan found {} vtables, {} new functions",
+                tables.size(), count);
   return count;
 }
 
@@ -42,11 +46,11 @@ std::expected<void, Error> Discover(CodegenContext& context) {
   discoverPendingFunctions(context, KnownEntries(graph), FLAGS_max_discovery_iterations_storage_());
   QEL_LOG_TRACE(log::codegen, "Analyze: {} functions after call graph expansion",
                 graph.functions().size());
-  if (const std::size_t count = AddVirtualFunctions(context); count != 0) {
+  if (AddVirtualFunctions(context) != 0) {
     discoverPendingFunctions(context, KnownEntries(graph), FLAGS_max_vtable_iterations_storage_());
-    QEL_LOG_TRACE(log::codegen, "Analyze: {} functions after {} virtual ones were found",
-                  graph.functions().size(), count);
   }
+  QEL_LOG_TRACE(log::codegen, "Analyze: {} total functions after vtable scan",
+                graph.functions().size());
   return {};
 }
 

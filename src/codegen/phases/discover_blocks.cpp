@@ -102,9 +102,8 @@ class FunctionWalk {
     const auto manual = manual_tables_.find(bctr_address);
     const bool is_manual = manual != manual_tables_.end();
     std::optional<JumpTable> table =
-        is_manual
-            ? manual->second
-            : FunctionScanner(image_.view()).detect_jump_table(bctr_address, {entry_, region_.end});
+        is_manual ? manual->second
+                  : FunctionScanner(image_.view()).detect_jump_table(bctr_address, {entry_, end_});
     if (!table) return;
     QEL_LOG_TRACE(log::codegen, "discoverBlocks: {} jump table at bctr 0x{:08X} with {} targets",
                   is_manual ? "configured" : "detected", bctr_address, table->targets.size());

@@ -25,6 +25,10 @@ std::expected<void, Error> Merge(CodegenContext& context) {
   const std::size_t sealed = graph.sealAllReady();
   QEL_LOG_TRACE(log::codegen, "Analyze: resolved={}, sealed={}/{}", resolved, sealed,
                 graph.functions().size());
+  if (const std::size_t pending = graph.countUnsealed()) {
+    QEL_LOG_DEBUG(log::codegen, "Analyze: {} functions still PENDING with unresolved jumps",
+                  pending);
+  }
   return {};
 }
 

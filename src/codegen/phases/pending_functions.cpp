@@ -89,6 +89,7 @@ class FunctionDiscovery {
       const DecodedInstruction* insn = context_.instruction_table->findInstruction(address);
       if (!insn) return;
       if (const u32 data = KnownDataSize(*insn)) {
+        if (data > end - address) return;
         address += (data - 1) & ~3u;
         continue;
       }

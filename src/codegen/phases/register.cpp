@@ -86,22 +86,38 @@ std::optional<u16> ParseOrdinal(std::string_view name) {
   return error == std::errc() && last == end ? std::optional(ordinal) : std::nullopt;
 }
 
+// A table of exports serves every name that begins with its own, so this one works for a library
+// that is named with or without its extension.
+const runtime::Export* FindExport(const CodegenContext& context, std::string_view library,
+                                  u16 ordinal) {
+  if (!context.export_resolver) return nullptr;
+  return context.export_resolver->GetExportByOrdinal(fmt::format("{}.xex", library), ordinal);
+}
+
 void RegisterImports(CodegenContext& context) {
   if (!context.export_resolver) {
     QEL_LOG_WARN(log::codegen, "No export resolver available - imports won't be resolved");
   }
+  std::size_t loaded = 0;
+  std::size_t resolved = 0;
+  std::size_t variables = 0;
   for (const ImportSymbol& import : context.binary_view->imports) {
     const std::optional<u16> ordinal = ParseOrdinal(import.name);
     if (!ordinal) {
-      QEL_LOG_ERROR(log::codegen, "Invalid import format: {}", import.name);
+      QEL_LOG_ERROR(log::codegen, "Invalid import format (expected library@ordinal): {}",
+                    import.name);
       continue;
     }
     const std::string_view library = std::string_view(import.name).substr(0, import.name.find('@'));
-    const runtime::Export* found =
-        context.export_resolver ? context.export_resolver->GetExportByOrdinal(library, *ordinal)
-                                : nullptr;
-    if (found && found->type != runtime::Export::Type::kFunction) continue;
-    if (!found) {
+    const runtime::Export* found = FindExport(context, library, *ordinal);
+    if (found && found->type != runtime::Export::Type::kFunction) {
+      ++variables;
+      continue;
+    }
+    ++loaded;
+    if (found) {
+      ++resolved;
+    } else {
       QEL_LOG_ERROR(log::codegen, "Cannot resolve ordinal {} from {}", *ordinal, library);
     }
     FunctionNode* node = context.graph.addImportFunction(
@@ -111,15 +127,23 @@ void RegisterImports(CodegenContext& context) {
     node->discoverAsImport();
     node->seal();
   }
+  QEL_LOG_TRACE(log::codegen,
+                "Analyze: loaded {} imports ({} resolved, {} unresolved, {} variables skipped)",
+                loaded, resolved, loaded - resolved, variables);
 }
 
 void RegisterConfiguredFunctions(CodegenContext& context) {
   for (const auto& [address, function] : context.config.functions) {
     const u32 size = function.sizeAt(address);
     FunctionNode* node = context.graph.addFunction(address, size, FunctionAuthority::config);
-    node->setName(function.name.empty() ? fmt::format("sub_{:08X}", address) : function.name);
+    // An import that is stronger keeps the name under which the runtime defines it.
+    if (!function.name.empty()) node->setName(function.name);
     if (function.share_registers) node->share_registers = true;
     if (function.parent != 0) context.graph.registerChunk(address, size);
+  }
+  if (!context.config.functions.empty()) {
+    QEL_LOG_DEBUG(log::codegen, "Analyze: {} CONFIG functions, {} chunks",
+                  context.config.functions.size(), context.graph.chunks().size());
   }
 }
 

@@ -1,0 +1,210 @@
+#include "codegen/analyze.h"
+
+#include <fmt/format.h>
+
+#include <catch2/catch_test_macros.hpp>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "codegen/codegen_context.h"
+#include "codegen/progress_reporter.h"
+#include "guest_image.h"
+
+namespace qel::codegen {
+namespace {
+
+constexpr u32 kText = 0x82010000;
+constexpr u32 kRdata = 0x82020000;
+constexpr u32 kPdata = 0x82030000;
+
+constexpr u32 kNop = 0x60000000;
+constexpr u32 kBlr = 0x4E800020;
+constexpr u32 Jump(int words) { return 0x48000000 | (words * 4 & 0x03FFFFFC); }  // b
+constexpr u32 Call(int words) { return Jump(words) | 1; }                        // bl
+constexpr u32 JumpIfEqual(int words) { return 0x41820000 | words * 4; }          // beq
+
+// A function as the image lists it.
+struct Listed {
+  u32 offset;
+  u32 words;
+  bool has_handler = false;
+};
+
+struct Program {
+  std::string name;
+  std::vector<u32> text;
+  std::vector<Listed> listed;
+  std::string functions;  // What is to be found, by offsets into the text.
+  std::vector<u32> rdata = {0};
+  u32 entry_point = 0;
+  std::map<u32, FunctionConfig> configured = {};
+  int error = 0;
+};
+
+CodegenContext Load(const Program& program) {
+  std::vector<u32> directory;
+  for (const Listed& function : program.listed) {
+    directory.push_back(kText + function.offset);
+    directory.push_back(function.words << 8 | u32{function.has_handler} << 31);
+  }
+  BinaryView view;
+  view.sections.push_back(CodeSection(kText, program.text));
+  view.sections.push_back({".rdata", kRdata, GuestBytes(program.rdata), false});
+  view.sections.push_back({".pdata", kPdata, GuestBytes(directory), false});
+  view.entry_point = kText + program.entry_point;
+  view.exception_directory_address = kPdata;
+  view.exception_directory_size = 4 * static_cast<u32>(directory.size());
+  RecompilerConfig config;
+  config.functions = program.configured;
+  return {std::move(view), std::move(config)};
+}
+
+std::string Describe(const FunctionGraph& graph) {
+  std::string text;
+  for (const FunctionNode& node : graph.functions()) {
+    const u32 start = node.address - kText;
+    fmt::format_to(std::back_inserter(text), "{}{} {:X}-{:X}", text.empty() ? "" : ", ",
+                   FunctionAuthorityName(node.authority), start, start + node.size);
+  }
+  return text;
+}
+
+void Check(const Program& program) {
+  INFO(program.name);
+  CodegenContext context = Load(program);
+  const auto result = Analyze(context);
+  CHECK((result ? 0 : result.error().code) == program.error);
+  CHECK(Describe(context.graph) == program.functions);
+}
+
+TEST_CASE("An analysis finds a program's functions and where they end") {
+  const Program kPrograms[] = {
+      {.name = "a call leads to a function, and nothing to what is left",
+       .text = {Call(4), kBlr, kNop, kBlr, kBlr},
+       .listed = {{0, 2}},
+       .functions = "pdata 0-8, gap_fill 8-10, discovered 10-14"},
+      {.name = "the entry point is not listed, and a listed length is 0",
+       .text = {kNop, kBlr, kBlr},
+       .listed = {{8, 0}},
+       .functions = "discovered 0-8, pdata 8-C"},
+      {.name = "a configured function replaces a listed one, and its calls count wherever they are",
+       .text = {kBlr, Call(2), kBlr, kBlr},
+       .listed = {{0, 1}},
+       .functions = "config 0-C, discovered C-10",
+       .configured = {{kText, {.size = 12}}}},
+      {.name = "a zero word ends a function",
+       .text = {kNop, 0, kBlr, kBlr},
+       .listed = {{12, 1}},
+       .functions = "discovered 0-4, gap_fill 8-C, pdata C-10"},
+      {.name = "what one piece of left code takes in is no function of its own",
+       .text = {JumpIfEqual(3), kNop, kBlr, kNop, kBlr, kBlr},
+       .listed = {{0x14, 1}},
+       .functions = "gap_fill 0-14, pdata 14-18",
+       .entry_point = 0x14},
+      {.name = "unless another function jumps there",
+       .text = {JumpIfEqual(3), kNop, kBlr, kNop, kBlr, Jump(-2)},
+       .listed = {{0x14, 1}},
+       .functions = "gap_fill 0-14, gap_fill C-14, pdata 14-18",
+       .entry_point = 0x14},
+      {.name = "a case behind a function's end belongs to it, unless a function starts there",
+       .text =
+           {
+               0x2B030002,  // cmplwi cr6,r3,2
+               0x3D808202,  // lis r12,-32254
+               0x398C0000,  // addi r12,r12,0
+               0x5460103A,  // slwi r0,r3,2
+               0x7C0C002E,  // lwzx r0,r12,r0
+               0x7C0903A6,  // mtctr r0
+               0x4E800420,  // bctr
+               kBlr,
+               kNop,
+               kBlr,
+               kBlr,
+           },
+       .listed = {{0, 8}, {0x28, 1}},
+       .functions = "pdata 0-28, pdata 28-2C",
+       .rdata = {kText + 0x1C, kText + 0x20, kText + 0x28}},
+      {.name = "a jump that leads nowhere",
+       .text = {Jump(0x1000)},
+       .listed = {{0, 1}},
+       .functions = "pdata 0-4",
+       .error = Error::kBadProject},
+      {.name = "an image without a list of functions",
+       .text = {kBlr},
+       .listed = {},
+       .functions = "",
+       .error = Error::kBadImage},
+  };
+  for (const Program& program : kPrograms) Check(program);
+}
+
+TEST_CASE("An analysis finds the functions that exceptions lead to") {
+  constexpr u32 kCxxMagic = 0x19930522;
+  const std::string with_body = "pdata 8-14, pdata 14-18, discovered 18-1C";
+  const std::string unknown = "pdata 8-C, gap_fill C-14, pdata 14-18, gap_fill 18-1C";
+  const struct {
+    std::string name;
+    std::vector<u32> data;
+    std::string functions;
+  } kCases[] = {
+      {"a filter, and the body of its block in the function",
+       {1, kText + 8, kText + 12, kText + 0x18, kText + 0x10},
+       with_body},
+      {"a termination handler",
+       {1, kText + 8, kText + 12, kText + 0x18, 0},
+       "pdata 8-C, gap_fill C-14, pdata 14-18, discovered 18-1C"},
+      {"an action of C++, and a state further on in the function",
+       {kCxxMagic, 1, kRdata + 28, 0, 0, 1, kRdata + 36, 0, kText + 0x18, kText + 0x10, 0},
+       with_body},
+      {"no scopes", {0, kText + 8, kText + 12, kText + 0x18, kText + 0x10}, unknown},
+      {"data that the section cuts off", {1, kText + 8, kText + 12, kText + 0x18}, unknown},
+      {"too many states",
+       {kCxxMagic, 101, kRdata + 28, 0, 0, 1, kRdata + 36, 0, kText + 0x18, kText + 0x10, 0},
+       unknown},
+  };
+  for (const auto& [name, data, functions] : kCases) {
+    Check({.name = name,
+           .text = {kText + 0x14, kRdata, kBlr, kNop, kBlr, kBlr, kBlr},
+           .listed = {{8, 1, true}, {0x14, 1}},
+           .functions = functions,
+           .rdata = data,
+           .entry_point = 8});
+  }
+
+  // So many scopes are no sound table, although all of them are there.
+  for (u32 count : {100, 101}) {
+    std::vector<u32> data = {count};
+    for (u32 i = 0; i < count; ++i) data.insert(data.end(), {kText + 8, 0, kText + 0x18, 0});
+    Check({.name = fmt::format("{} scopes", count),
+           .text = {kText + 0x14, kRdata, kBlr, kNop, kBlr, kBlr, kBlr},
+           .listed = {{8, 1, true}, {0x14, 1}},
+           .functions =
+               count == 101 ? unknown : "pdata 8-C, gap_fill C-14, pdata 14-18, discovered 18-1C",
+           .rdata = data,
+           .entry_point = 8});
+  }
+}
+
+TEST_CASE("An analysis ends with the phase that fails") {
+  struct Phases : ProgressReporter {
+    void OnPhase(std::string_view phase) override { names.emplace_back(phase); }
+    void OnModuleStart(std::string_view, std::size_t, std::size_t) override {}
+    void OnModuleDone(i64) override {}
+    void OnProjectPhaseStart(std::string_view) override {}
+    void OnProjectPhaseDone() override {}
+    std::vector<std::string> names;
+  };
+  const auto run = [](const Program& program) {
+    CodegenContext context = Load(program);
+    Phases phases;
+    (void)Analyze(context, &phases);
+    return phases.names;
+  };
+  CHECK(run({.text = {kBlr}, .listed = {{0, 1}}}) ==
+        std::vector<std::string>{"Register", "Scan", "Discover", "GapFill", "Merge", "Validate"});
+  CHECK(run({.text = {kBlr}}) == std::vector<std::string>{"Register"});
+}
+
+}  // namespace
+}  // namespace qel::codegen

@@ -1,23 +1,25 @@
 #include "qelvane/commands/test_specs.h"
 
+#include <fmt/format.h>
+
 #include <catch2/catch_test_macros.hpp>
+#include <catch2/generators/catch_generators.hpp>
 #include <string>
 #include <vector>
 
-#include "captured_log.h"
 #include "temp_dir.h"
 
 namespace qelvane::cli {
 namespace {
 
-std::vector<TestSpec> Parse(std::string_view text) {
+std::expected<std::vector<TestSpec>, qel::Error> Parse(std::string_view text) {
   const qel::test::TempDir dir;
   return ParseTestSpecs(dir.Write("a.s", text),
                         {{"test_a", "a_1"}, {"test_b", "a_2"}, {"test_c", "a_3"}});
 }
 
 TEST_CASE("comments in assembly say what a test puts in and expects") {
-  const auto specs = Parse(
+  const std::vector<TestSpec> specs = *Parse(
       "# not a test: only a comment\n"
       "other:\n"
       "\n"
@@ -55,19 +57,19 @@ TEST_CASE("comments in assembly say what a test puts in and expects") {
   CHECK(specs[1].label == "test_c");
 }
 
-TEST_CASE("a directive that lacks a field is reported, not guessed") {
-  const qel::test::CapturedLog log;
-  const auto specs = Parse(
-      "test_a:\n"
-      "  #_ REGISTER_IN\n"
-      "  #_ REGISTER_IN r3\n"
-      "  #_ REGISTER_IN v3 [1, 2\n"
-      "  #_ MEMORY_IN 20000\n"
-      "  blr\n"
-      "  #_ REGISTER_OUT r3 1");
-  REQUIRE(specs.size() == 1);
-  CHECK(specs[0].inputs.empty());
-  CHECK(log.Messages().size() == 4);
+TEST_CASE("a directive that cannot be used is reported with its line") {
+  const auto [directive, problem] = GENERATE(table<const char*, const char*>({
+      {"REGISTER_IN", "a register and a value belong here"},
+      {"REGISTER_IN r3", "a register and a value belong here"},
+      {"REGISTER_IN r32 1", "there is no register 'r32'"},
+      {"REGISTER_IN  r3 1", "there is no register ''"},
+      {"REGISTER_IN v3 [1, 2", "a vector is four words in hexadecimal, as in [0, 1, 2, 3]"},
+      {"REGISTER_IN v3 [1, 2, , 4]", "a vector is four words in hexadecimal, as in [0, 1, 2, 3]"},
+      {"MEMORY_IN 20000", "an address and bytes in hexadecimal belong here"},
+  }));
+  const auto specs = Parse(fmt::format("/* two\nlines */\ntest_a:\n  #_ {}\n  blr\n", directive));
+  REQUIRE(!specs);
+  CHECK(specs.error().message.ends_with(fmt::format("a.s:4: {}", problem)));
 }
 
 }  // namespace

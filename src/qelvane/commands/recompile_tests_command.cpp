@@ -124,21 +124,23 @@ struct TestProgram {
   std::string code;
 };
 
-void AddBinary(const std::filesystem::path& path, const std::string& asm_dir,
-               const codegen::RecompilerConfig& config, TestProgram& program) {
+std::expected<void, qel::Error> AddBinary(const std::filesystem::path& path,
+                                          const std::string& asm_dir,
+                                          const codegen::RecompilerConfig& config,
+                                          TestProgram& program) {
   const std::string stem = path.stem().string();
   QEL_LOG_DEBUG(qel::log::core, "Processing binary file: {}", stem);
   const std::optional<std::string> image = codegen::ReadFileBytes(path);
   if (!image) {
     QEL_LOG_WARN(qel::log::core, "Failed to load binary file: {}", qel::path_to_utf8(path));
-    return;
+    return {};
   }
-  if (image->empty()) return;
+  if (image->empty()) return {};
   const std::filesystem::path map_path = std::filesystem::path(path).replace_extension(".map");
   const SymbolMap symbols = LoadSymbolMap(map_path);
   if (symbols.empty()) {
     QEL_LOG_ERROR(qel::log::core, "No symbols found in map file: {}", qel::path_to_utf8(map_path));
-    return;
+    return {};
   }
 
   codegen::TestModule module;
@@ -157,12 +159,13 @@ void AddBinary(const std::filesystem::path& path, const std::string& asm_dir,
   }
   program.code += '\n';
   QEL_LOG_DEBUG(qel::log::core, "  Found {} functions", names_by_label.size());
-  if (names_by_label.empty()) return;
+  if (names_by_label.empty()) return {};
 
   const std::filesystem::path source = std::filesystem::path(asm_dir) / (stem + ".s");
-  for (const TestSpec& test : ParseTestSpecs(source, names_by_label)) {
-    program.tests.push_back(TestToJson(stem, test));
-  }
+  const auto tests = ParseTestSpecs(source, names_by_label);
+  if (!tests) return std::unexpected(tests.error());
+  for (const TestSpec& test : *tests) program.tests.push_back(TestToJson(stem, test));
+  return {};
 }
 
 }  // namespace
@@ -177,10 +180,17 @@ std::expected<void, qel::Error> RecompileTests(const RecompileTestsArgs& args,
   // In order, so that the same binaries always give the same program.
   std::set<std::filesystem::path> binaries;
   for (const auto& entry : std::filesystem::directory_iterator(args.bin_dir)) {
-    if (entry.path().extension() == ".bin") binaries.insert(entry.path());
+    const std::filesystem::path& path = entry.path();
+    if (path.extension() == ".bin") binaries.insert(path);
+    if (path.extension() == ".map" &&
+        !exists(std::filesystem::path(path).replace_extension(".bin"))) {
+      QEL_LOG_WARN(qel::log::core, "No binary for map file: {}", qel::path_to_utf8(path));
+    }
   }
   TestProgram program;
-  for (const std::filesystem::path& path : binaries) AddBinary(path, args.asm_dir, config, program);
+  for (const std::filesystem::path& path : binaries) {
+    if (auto added = AddBinary(path, args.asm_dir, config, program); !added) return added;
+  }
   QEL_LOG_TRACE(qel::log::core, "Generated {} test cases", program.tests.size());
 
   const json data{{"functions", std::move(program.functions)},

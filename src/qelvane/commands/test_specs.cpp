@@ -1,13 +1,17 @@
 #include "qelvane/commands/test_specs.h"
 
+#include <fmt/format.h>
 #include <qel/logging.h>
 #include <qel/path.h>
 
 #include <algorithm>
-#include <fstream>
+#include <charconv>
 #include <optional>
+#include <sstream>
 #include <string_view>
 #include <utility>
+
+#include "codegen/whole_file.h"
 
 namespace qelvane::cli {
 namespace {
@@ -22,12 +26,13 @@ std::string_view Trim(std::string_view text) {
 // but comment is left out, while an empty one counts.
 class LineReader {
  public:
-  explicit LineReader(std::istream& file) : file_(file) {}
+  explicit LineReader(const std::string& text) : text_(text) {}
 
   // False at the end of the file; the line is then empty.
   bool Next() {
-    for (std::string text; std::getline(file_, text);) {
-      line_ = Trim(text);
+    for (std::string line; std::getline(text_, line);) {
+      ++number_;
+      line_ = Trim(line);
       if (line_.empty() && !in_comment_) return true;
       CutComment();
       if (!line_.empty()) return true;
@@ -37,6 +42,7 @@ class LineReader {
   }
 
   const std::string& line() const { return line_; }
+  int number() const { return number_; }
   bool IsComment() const { return line_.starts_with('#'); }
 
  private:
@@ -54,8 +60,9 @@ class LineReader {
     line_ = Trim(line_);
   }
 
-  std::istream& file_;
+  std::istringstream text_;
   std::string line_;
+  int number_ = 0;
   bool in_comment_ = false;
 };
 
@@ -69,19 +76,15 @@ std::optional<std::pair<std::string, std::string>> SplitFields(std::string_view 
                    std::string(directive.substr(value + 1)));
 }
 
-// "[1, 2, 3, 4]"
-std::optional<std::array<std::string, 4>> ParseWords(std::string_view text) {
-  std::array<std::string, 4> words;
-  std::size_t start = text.find('[');
-  if (start == text.npos) return std::nullopt;
-  ++start;
-  for (std::size_t i = 0; i < words.size(); ++i) {
-    const std::size_t end = text.find(i == 3 ? ']' : ',', start);
-    if (end == text.npos) return std::nullopt;
-    words[i] = text.substr(start, end - start);
-    start = std::min(end + 2, text.size());
-  }
-  return words;
+// Whether the register context has a member of that name which holds a number or a vector. The
+// condition register stands for its eight fields.
+bool IsRegister(std::string_view name) {
+  if (name == "cr" || name == "ctr" || name == "reserved") return true;
+  if (name.empty()) return false;
+  const int count = name[0] == 'v' ? 128 : name[0] == 'r' || name[0] == 'f' ? 32 : 0;
+  int number = 0;
+  std::from_chars(name.data() + 1, name.data() + name.size(), number);
+  return number < count && name == fmt::format("{}{}", name[0], number);
 }
 
 std::optional<int> HexDigit(char c) {
@@ -107,52 +110,80 @@ std::vector<unsigned char> ParseBytes(std::string_view text) {
   return bytes;
 }
 
-bool ParseRegister(std::string_view directive, MachineState& state) {
+bool IsHex(std::string_view text) {
+  return !text.empty() && std::ranges::all_of(text, [](char c) { return HexDigit(c).has_value(); });
+}
+
+// "[1, 2, 3, 4]"
+std::optional<std::array<std::string, 4>> ParseWords(std::string_view text) {
+  std::array<std::string, 4> words;
+  std::size_t start = text.find('[');
+  if (start == text.npos) return std::nullopt;
+  for (std::string& word : words) {
+    ++start;
+    const std::size_t end = text.find_first_of(",]", start);
+    if (end == text.npos) return std::nullopt;
+    word = Trim(text.substr(start, end - start));
+    if (!IsHex(word)) return std::nullopt;
+    start = end;
+  }
+  return words;
+}
+
+// What is wrong with a directive. Without a problem, what it says has been added to the state.
+using Problem = std::optional<std::string>;
+
+Problem ParseRegister(std::string_view directive, MachineState& state) {
   auto fields = SplitFields(directive);
-  if (!fields) return false;
+  if (!fields) return "a register and a value belong here";
   RegisterValue value{std::move(fields->first), std::move(fields->second)};
+  if (!IsRegister(value.name)) return fmt::format("there is no register '{}'", value.name);
   if (value.is_vector()) {
     const auto words = ParseWords(value.value);
-    if (!words) return false;
+    if (!words) return "a vector is four words in hexadecimal, as in [0, 1, 2, 3]";
     value.words = *words;
   }
   state.registers.push_back(std::move(value));
-  return true;
+  return {};
 }
 
-bool ParseMemory(std::string_view directive, MachineState& state) {
+Problem ParseMemory(std::string_view directive, MachineState& state) {
   auto fields = SplitFields(directive);
-  if (!fields) return false;
+  if (!fields || !IsHex(fields->first)) return "an address and bytes in hexadecimal belong here";
   state.memory.push_back({std::move(fields->first), ParseBytes(fields->second)});
-  return true;
+  return {};
 }
 
-// Adds what the line says to the state. A line with neither word is a plain comment.
-void ParseDirective(std::string_view line, std::string_view register_word,
-                    std::string_view memory_word, MachineState& state) {
-  if (!line.substr(1).starts_with('_')) return;
-  bool complete = true;
+// A line with neither word is a plain comment.
+Problem ParseDirective(std::string_view line, std::string_view register_word,
+                       std::string_view memory_word, MachineState& state) {
+  if (!line.substr(1).starts_with('_')) return {};
   if (const std::size_t start = line.find(register_word); start != line.npos) {
-    complete = ParseRegister(line.substr(start), state);
-  } else if (const std::size_t start = line.find(memory_word); start != line.npos) {
-    complete = ParseMemory(line.substr(start), state);
+    return ParseRegister(line.substr(start), state);
   }
-  if (!complete) QEL_LOG_WARN(qel::log::core, "Incomplete test directive: {}", line);
+  if (const std::size_t start = line.find(memory_word); start != line.npos) {
+    return ParseMemory(line.substr(start), state);
+  }
+  return {};
 }
 
 }  // namespace
 
-std::vector<TestSpec> ParseTestSpecs(
+std::expected<std::vector<TestSpec>, qel::Error> ParseTestSpecs(
     const std::filesystem::path& path,
     const std::unordered_map<std::string, std::string>& functions) {
   std::vector<TestSpec> specs;
-  std::ifstream file(path);
-  if (!file) {
+  const std::optional<std::string> text = qel::codegen::ReadFileBytes(path);
+  if (!text) {
     QEL_LOG_WARN(qel::log::core, "Unable to open assembly file: {}", qel::path_to_utf8(path));
     return specs;
   }
 
-  LineReader reader(file);
+  LineReader reader(*text);
+  const auto fail = [&](const std::string& problem) {
+    return qel::Fail(qel::Error::kBadInput, "{}:{}: {}", qel::path_to_utf8(path), reader.number(),
+                     problem);
+  };
   while (reader.Next()) {
     const std::size_t colon = reader.line().find(':');
     if (reader.IsComment() || colon == std::string::npos) continue;
@@ -161,12 +192,18 @@ std::vector<TestSpec> ParseTestSpecs(
 
     TestSpec spec{function->first, function->second};
     while (reader.Next() && reader.IsComment()) {
-      ParseDirective(reader.line(), "REGISTER_IN", "MEMORY_IN", spec.inputs);
+      if (const Problem problem =
+              ParseDirective(reader.line(), "REGISTER_IN", "MEMORY_IN", spec.inputs)) {
+        return fail(*problem);
+      }
     }
     while (!reader.IsComment() && reader.Next()) {
     }
     while (reader.IsComment()) {
-      ParseDirective(reader.line(), "REGISTER_OUT", "MEMORY_OUT", spec.outputs);
+      if (const Problem problem =
+              ParseDirective(reader.line(), "REGISTER_OUT", "MEMORY_OUT", spec.outputs)) {
+        return fail(*problem);
+      }
       reader.Next();
     }
     if (!spec.inputs.empty() || !spec.outputs.empty()) specs.push_back(std::move(spec));

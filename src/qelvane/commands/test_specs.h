@@ -1,10 +1,13 @@
 #pragma once
 
 #include <array>
+#include <expected>
 #include <filesystem>
 #include <string>
 #include <unordered_map>
 #include <vector>
+
+#include "codegen/error.h"
 
 namespace qelvane::cli {
 
@@ -48,9 +51,12 @@ struct TestSpec {
 //     #_ REGISTER_OUT r3 3
 //
 // The value of a register is a C++ number; that of a vector register is [1, 2, 3, 4], four words in
-// hexadecimal. Fields are separated by one space. A blank line ends the test. `functions` names the
-// C++ function of each label; other labels are no tests.
-std::vector<TestSpec> ParseTestSpecs(const std::filesystem::path& path,
-                                     const std::unordered_map<std::string, std::string>& functions);
+// hexadecimal. Fields are separated by one space. Comments between the instructions would end them,
+// and a blank line after the results ends the test. `functions` names the C++ function of each
+// label; other labels are no tests. A directive that cannot be used is an error, for the test would
+// pass without it.
+std::expected<std::vector<TestSpec>, qel::Error> ParseTestSpecs(
+    const std::filesystem::path& path,
+    const std::unordered_map<std::string, std::string>& functions);
 
 }  // namespace qelvane::cli

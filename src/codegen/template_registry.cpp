@@ -32,8 +32,10 @@ template <typename Operation>
 auto Guarded(std::string_view id, std::string_view source, Operation operation) {
   try {
     return operation();
-  } catch (const TemplateError&) {
-    throw;
+  } catch (const TemplateError& error) {
+    // Of an include. Its own name says enough, unless a text from outside asks for it.
+    if (source == kEmbedded) throw;
+    throw TemplateError(id, error.what(), source);
   } catch (const nlohmann::json::exception& error) {
     throw TemplateError(id, fmt::format("JSON parse error: {}", error.what()), source);
   } catch (const std::exception& error) {

@@ -59,9 +59,9 @@ TEST_CASE("failed renderings name the template and leave the registry usable") {
   CHECK(no_data.template_id == "codegen/funcs_h");
   CHECK(Error([&] { registry.render("codegen/funcs_h", std::string("{")); }).template_id ==
         "codegen/funcs_h");
-  CHECK(Error([&] {
-          registry.renderString("{% include \"codegen/x.inja\" %}", "{}");
-        }).template_id == "codegen/x.inja");
+  CHECK(std::string(
+            Error([&] { registry.renderString("{% include \"codegen/x.inja\" %}", "{}"); }).what())
+            .contains("template 'codegen/x.inja': include not found in embedded registry"));
   CHECK(std::string(Error([&] { registry.renderString("{{ cmake_var(1) }}", "{}"); }).what())
             .starts_with("[string] template '<inline>': JSON parse error: "));
 
@@ -96,6 +96,7 @@ TEST_CASE("a broken override is reported with its path") {
   TempDir dir;
   const std::filesystem::path file = dir.path() / "codegen/init_h.inja";
   SECTION("syntax") { dir.Write("codegen/init_h.inja", "{% if %}"); }
+  SECTION("include") { dir.Write("codegen/init_h.inja", "{% include \"codegen/x\" %}"); }
   SECTION("unreadable") {
     std::filesystem::create_directory(dir.path() / "codegen");
     std::filesystem::create_symlink("/proc/self/mem", file);  // Opens, but gives no first byte.

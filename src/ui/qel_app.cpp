@@ -1,4 +1,5 @@
 #include <qel/cvar.h>
+#include <qel/kernel/crt_heap.h>
 #include <qel/kernel/initialize_kernel.h>
 #include <qel/logging.h>
 #include <qel/path.h>
@@ -18,6 +19,8 @@ QEL_DEFINE_FLAG(std::string, cache_root, "", "Runtime", "Override shader cache p
 QEL_DEFINE_FLAG(std::string, metadata_root, "", "Runtime", "Override metadata path");
 QEL_DEFINE_FLAG(std::string, gpu_plugin, "", "GPU",
                 "GPU plug-in to load, such as xenos (empty = no GPU emulation)");
+QEL_DECLARE_FLAG(bool, qelcrt_heap_enable);
+QEL_DECLARE_FLAG(u32, qelcrt_heap_size_mb);
 
 namespace qel {
 
@@ -47,6 +50,12 @@ bool QelApp::Start() {
                                 paths.cache_root, paths.metadata_root);
   OnPreSetup(config);
   if (status::Failed(runtime_->Setup(image_info_, std::move(config)))) return false;
+  // Guest libraries may need the heap although the game does not; only the user can tell.
+  const bool needs_heap = image_info_.qelcrt_heap || FLAGS_qelcrt_heap_enable_storage_();
+  if (needs_heap &&
+      !kernel::crt::InitHeap(FLAGS_qelcrt_heap_size_mb_storage_(), runtime_->memory())) {
+    return false;
+  }
   if (image_info_.register_modules) image_info_.register_modules(runtime_->kernel_state());
 
   std::string xex_image = "game:\\default.xex";

@@ -28,7 +28,7 @@ struct Fixture : test::ExportFixture {
 TEST_CASE_METHOD(Fixture, "a critical section lets one thread in, as often as it likes") {
   const auto section = New<X_RTL_CRITICAL_SECTION>();
   u64 count = 0;
-  OnThread([&] { Call("RtlInitializeCriticalSectionAndSpinCount", section, 300); });
+  OnThread([&] { CHECK(Call("RtlInitializeCriticalSectionAndSpinCount", section, 300) == 0); });
   CHECK(section->event.absolute == 2);
   OnThreads(4, [&] {
     for (int i = 0; i < 5000; ++i) {

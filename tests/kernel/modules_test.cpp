@@ -3,6 +3,7 @@
 #include <qel/system/user_module.h>
 
 #include "kernel/export_fixture.h"
+#include "kernel/xam/module.h"
 #include "system/image_fixture.h"
 
 namespace {
@@ -64,12 +65,47 @@ TEST_CASE_METHOD(Fixture, "the kernel's functions are found by their numbers") {
   });
 }
 
+TEST_CASE_METHOD(Fixture, "a title leaves data and a path for the next one") {
+  const auto& next =
+      static_cast<kernel::xam::XamModule&>(*kernel->GetKernelModule("xam.xex")).loader_data();
+  const mkxex::Bytes title = WriteXex(mkxex::MakeProgram(test::ReadLibrary(), {}), {});
+  game.Write("title.xex", {reinterpret_cast<const char*>(title.data()), title.size()});
+  REQUIRE(runtime.LoadXexImage("game:\\title.xex") == 0);
+  OnThread([&] {
+    constexpr u32 kNotFound = 1168;
+    const auto buffer = NewText("....");
+    CHECK(Call("XamLoaderGetLaunchDataSize", out) == kNotFound);
+    CHECK(Call("XamLoaderSetLaunchData", NewText("abcdef"), 6) == 0);
+    CHECK(Call("XamLoaderGetLaunchDataSize", out) == 0);
+    CHECK(*out == 6);
+    CHECK(Call("XamLoaderGetLaunchData", buffer, 3) == 0);
+    CHECK(buffer.value() == "abc.");
+    CHECK(Call("XamLoaderSetLaunchData", buffer, 0) == 0);
+    CHECK(Call("XamLoaderGetLaunchData", buffer, 3) == kNotFound);
+
+    const struct {
+      const char* asked;
+      const char* path;
+    } cases[] = {{"", "game:\\default.xex"},
+                 {"other.xex", "\\Device\\Harddisk0\\Partition1\\other.xex"},
+                 {"update:\\a.xex", "update:\\a.xex"}};
+    for (const auto& [asked, path] : cases) {
+      Call("XamLoaderLaunchTitle", NewText(asked), 5);
+      CHECK(next.launch_path == path);
+    }
+    Call("XamLoaderLaunchTitle", 0, 6);
+    CHECK(next.launch_path == "update:\\a.xex");
+    CHECK(next.launch_flags == 6);
+  });
+}
+
 TEST_CASE("every function of the console's modules has an entry point") {
   const char* const names[] = {
 #define QEL_EXPORT_ROW(ordinal, kind, name, state) NAME_##kind(name)
 #define NAME_Function(name) "__imp__" #name,
 #define NAME_Variable(name)
 #include "kernel/xam/exports.inc"
+#include "kernel/xbdm/exports.inc"
 #include "kernel/xboxkrnl/exports.inc"
 #undef QEL_EXPORT_ROW
   };

@@ -116,6 +116,41 @@ TEST_CASE_METHOD(ExportFixture, "a swap is a command for the GPU") {
   CHECK((commands.host_address()[63] == 0x80000000 && commands.host_address()[64] == 0));
 }
 
+TEST_CASE_METHOD(ExportFixture, "a title tells the sound decoder what to decode") {
+  using Record = std::array<be_u32, 16>;
+  const struct {
+    const char* name;
+    u32 word;
+    u32 bits;  // of the word, for the greatest value
+    const char* getter;
+  } fields[] = {
+      {"XMASetInputBuffer0Valid", 0, 0x00100000, "XMAIsInputBuffer0Valid"},
+      {"XMASetInputBuffer1Valid", 0, 0x00200000, "XMAIsInputBuffer1Valid"},
+      {"XMASetOutputBufferValid", 1, 0x80000000, "XMAIsOutputBufferValid"},
+      {"XMASetInputBufferReadOffset", 2, 0x03FFFFFF, "XMAGetInputBufferReadOffset"},
+      {"XMASetOutputBufferReadOffset", 9, 0x0000001F, "XMAGetOutputBufferReadOffset"},
+  };
+  OnThread([&] {
+    for (const auto& [name, word, bits, getter] : fields) {
+      CAPTURE(name);
+      const auto context = New<Record>();
+      CHECK(Call(getter, context) == 0);
+      CHECK(Call(name, context, 0xFFFFFFFF) == 0);
+      Record expected{};
+      expected[word] = bits;
+      CHECK(std::ranges::equal(*context, expected, {}, &be_u32::get, &be_u32::get));
+      CHECK(Call(getter, context) == bits >> std::countr_zero(bits));
+    }
+    const auto context = New<Record>({0xF8FFF000, 0xFFFFF000, 0, 0, 0x7C000000});
+    CHECK(Call("XMASetInputBuffer0", context, 0x1000, 3) == 0);
+    CHECK(Call("XMASetInputBuffer1", context, 0x2000, 4) == 0);
+    CHECK(((*context)[0] == 0xF8FFF003 && (*context)[1] == 0xFFFFF004));
+    CHECK(((*context)[5] == 0x1000 && (*context)[6] == 0x2000));
+    CHECK(Call("XMAGetOutputBufferWriteOffset", context) == 31);
+    CHECK(Call("XMAGetPacketMetadata", context) == 31);
+  });
+}
+
 TEST_CASE_METHOD(ExportFixture, "the title reads the console's settings") {
   OnThread([&] {
     const auto value = New<be_u32>();

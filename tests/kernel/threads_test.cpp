@@ -253,6 +253,9 @@ TEST_CASE_METHOD(Fixture, "the title's own records are objects too") {
     Call("KeInitializeTimerEx", record, 0);
     CHECK(Call("KeSetTimerEx", record, -10'000, 0, 0) == 0);
     CHECK(Call("KeWaitForSingleObject", record, 0, 1, 0, 0) == 0);
+    CHECK(Call("KeCancelTimer", record) == 0);
+    CHECK(Call("KeSetTimerEx", record, -10'000'000'000, 0, 0) == 0);
+    CHECK(Call("KeSetTimerEx", record, -10'000'000'000, 0, 0) == 1);
     CHECK(Call("KeCancelTimer", record) == 1);
     CHECK(Call("KeCancelTimer", record) == 0);
   });

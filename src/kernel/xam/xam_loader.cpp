@@ -1,7 +1,75 @@
 #include <qel/ppc/export.h>
 #include <qel/system/kernel_state.h>
+#include <qel/system/user_module.h>
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+#include "kernel/xam/module.h"
+
+// How a title ends, and what it leaves for the next one.
 
 namespace qel::kernel::xam {
+namespace {
+
+constexpr u32 kInvalidParameter = 87;
+constexpr u32 kNotFound = 1168;
+
+// The kernel state keeps the module for as long as titles run.
+XamModule::LoaderData& LoaderData() {
+  const auto module = system::kernel_state()->GetKernelModule("xam.xex");
+  return static_cast<XamModule&>(*module).loader_data();
+}
+
+// A bare file name means a neighbour of the running title.
+std::string ToLaunchPath(std::string_view path) {
+  if (path.empty()) return "game:\\default.xex";
+  const auto title = system::kernel_state()->GetExecutableModule();
+  if (!title || path.find('\\') != path.npos) return std::string(path);
+  const std::string& title_path = title->path();
+  return title_path.substr(0, title_path.rfind('\\')).append("\\").append(path);
+}
+
+}  // namespace
+
+u32 XamLoaderSetLaunchData_entry(MappedPtr<const u8> data, u32 size) {
+  XamModule::LoaderData& loader = LoaderData();
+  loader.launch_data_present = data && size != 0;
+  loader.launch_data.clear();
+  if (loader.launch_data_present) {
+    loader.launch_data.assign(data.host_address(), data.host_address() + size);
+  }
+  return 0;
+}
+QEL_EXPORT(XamLoaderSetLaunchData)
+
+u32 XamLoaderGetLaunchDataSize_entry(MappedPtr<be_u32> size_out) {
+  if (!size_out) return kInvalidParameter;
+  const XamModule::LoaderData& loader = LoaderData();
+  *size_out = static_cast<u32>(loader.launch_data.size());
+  return loader.launch_data_present ? 0 : kNotFound;
+}
+QEL_EXPORT(XamLoaderGetLaunchDataSize)
+
+u32 XamLoaderGetLaunchData_entry(MappedPtr<u8> buffer, u32 buffer_size) {
+  const XamModule::LoaderData& loader = LoaderData();
+  if (!loader.launch_data_present) return kNotFound;
+  if (!buffer) return kInvalidParameter;
+  std::copy_n(loader.launch_data.data(), std::min<u64>(buffer_size, loader.launch_data.size()),
+              buffer.host_address());
+  return 0;
+}
+QEL_EXPORT(XamLoaderGetLaunchData)
+
+// There is no other title to start: what was asked for is written down, and this one ends.
+void XamLoaderLaunchTitle_entry(MappedPtr<const char> path, u32 flags) {
+  XamModule::LoaderData& loader = LoaderData();
+  loader.launch_flags = flags;
+  if (path) loader.launch_path = ToLaunchPath(path.value());
+  system::kernel_state()->TerminateTitle();
+}
+QEL_EXPORT(XamLoaderLaunchTitle)
 
 void XamLoaderTerminateTitle_entry() { system::kernel_state()->TerminateTitle(); }
 QEL_EXPORT(XamLoaderTerminateTitle)

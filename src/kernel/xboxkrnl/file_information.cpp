@@ -83,7 +83,7 @@ struct X_FILE_COMPLETION_INFORMATION {
 class InformationBuffer {
  public:
   InformationBuffer(MappedPtr<void> data, u32 length)
-      : data_(data.host_address()), length_(length) {}
+      : data_(data.host_address()), length_(data ? length : 0) {}
 
   // For the guest to read.
   template <typename T>

@@ -1,4 +1,5 @@
 #include <qel/ppc/export.h>
+#include <qel/status.h>
 #include <qel/system/guest_records.h>
 #include <qel/system/xevent.h>
 #include <qel/system/xsemaphore.h>
@@ -95,18 +96,19 @@ X_SLIST_HEADER ChangeList(X_SLIST_HEADER* list, Change change) {
 
 }  // namespace
 
-void RtlInitializeCriticalSectionAndSpinCount_entry(MappedPtr<X_RTL_CRITICAL_SECTION> section,
-                                                    u32 spin_count) {
+X_STATUS RtlInitializeCriticalSectionAndSpinCount_entry(MappedPtr<X_RTL_CRITICAL_SECTION> section,
+                                                        u32 spin_count) {
   *section = {.event = MakeDispatchHeader(section, system::kSynchronizationEvent,
                                           sizeof(X_DISPATCH_HEADER), 0),
               .lock_count = kFree};
   section->event.absolute =
       static_cast<u8>(std::min((u64{spin_count} + kSpinUnit - 1) / kSpinUnit, u64{0xFF}));
+  return status::kSuccess;
 }
 QEL_EXPORT(RtlInitializeCriticalSectionAndSpinCount)
 
-void RtlInitializeCriticalSection_entry(MappedPtr<X_RTL_CRITICAL_SECTION> section) {
-  RtlInitializeCriticalSectionAndSpinCount_entry(section, 0);
+X_STATUS RtlInitializeCriticalSection_entry(MappedPtr<X_RTL_CRITICAL_SECTION> section) {
+  return RtlInitializeCriticalSectionAndSpinCount_entry(section, 0);
 }
 QEL_EXPORT(RtlInitializeCriticalSection)
 

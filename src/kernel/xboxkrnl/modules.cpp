@@ -112,7 +112,7 @@ QEL_EXPORT(XexCheckExecutablePrivilege)
 u32 RtlImageXexHeaderField_entry(MappedPtr<const runtime::xex2_header> header,
                                  xex2_header_keys key) {
   u32 field = 0;
-  UserModule::GetOptHeader(&GuestMemory(), header.host_address(), key, &field);
+  if (header) UserModule::GetOptHeader(&GuestMemory(), header.host_address(), key, &field);
   return field;
 }
 QEL_EXPORT(RtlImageXexHeaderField)

@@ -1,3 +1,4 @@
+#include <qel/chrono/clock.h>
 #include <qel/logging.h>
 #include <qel/ppc/export.h>
 #include <qel/status.h>
@@ -8,8 +9,6 @@
 #include <qel/system/xsemaphore.h>
 #include <qel/system/xtimer.h>
 #include <qel/thread/wait.h>
-
-#include <utility>
 
 #include "kernel/xboxkrnl/calls.h"
 #include "kernel/xboxkrnl/guest_types.h"
@@ -284,6 +283,10 @@ struct X_KTIMER {
   system::X_LIST_ENTRY timer_list;
   be_u32 dpc;
   be_u32 period_ms;
+
+  bool is_running() const {
+    return header.inserted && (period_ms != 0 || chrono::Clock::QueryGuestSystemTime() < due_time);
+  }
 };
 static_assert(sizeof(X_KTIMER) == 40);
 
@@ -298,11 +301,14 @@ u32 KeSetTimerEx_entry(MappedPtr<X_KTIMER> record, i64 due_time, u32 period_ms, 
   const auto timer = ObjectOf<XTimer>(record.host_address());
   if (!timer) return 0;
   if (dpc) QEL_LOG_WARN(log::krnl, "The deferred call {:08X} of a timer will not be made", dpc);
-  record->due_time = static_cast<u64>(due_time);
+  const bool was_running = record->is_running();
+  const u64 due = static_cast<u64>(due_time);
+  record->due_time = due_time < 0 ? chrono::Clock::QueryGuestSystemTime() - due : due;
   record->dpc = dpc;
   record->period_ms = period_ms;
   timer->SetTimer(due_time, period_ms, 0, 0);
-  return std::exchange(record->header.inserted, 1);
+  record->header.inserted = 1;
+  return was_running;
 }
 QEL_EXPORT(KeSetTimerEx)
 
@@ -314,8 +320,10 @@ QEL_EXPORT(KeSetTimer)
 u32 KeCancelTimer_entry(MappedPtr<X_KTIMER> record) {
   const auto timer = ObjectOf<XTimer>(record.host_address());
   if (!timer) return 0;
+  const bool was_running = record->is_running();
   timer->Cancel();
-  return std::exchange(record->header.inserted, 0);
+  record->header.inserted = 0;
+  return was_running;
 }
 QEL_EXPORT(KeCancelTimer)
 

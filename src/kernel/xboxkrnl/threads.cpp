@@ -19,6 +19,7 @@ using system::XThread;
 X_STATUS ExCreateThread_entry(MappedPtr<be_u32> handle_out, u32 stack_size,
                               MappedPtr<be_u32> thread_id_out, u32 xapi_thread_startup,
                               u32 start_address, u32 start_context, u32 creation_flags) {
+  constexpr u32 kGiveRecord = 0x80;  // in place of a handle
   system::KernelState* const kernel = system::kernel_state();
   if (stack_size == 0) {
     stack_size = FromGuest<const system::X_KPROCESS>(kernel->GetTitleProcess())->default_stack_size;
@@ -29,7 +30,11 @@ X_STATUS ExCreateThread_entry(MappedPtr<be_u32> handle_out, u32 stack_size,
   StoreResult(handle_out, thread->handle());
   StoreResult(thread_id_out, thread->thread_id());
   const X_STATUS result = thread->Create();
-  if (status::Failed(result)) StoreResult(handle_out, 0u);
+  if (status::Failed(result)) {
+    StoreResult(handle_out, 0u);
+  } else if (creation_flags & kGiveRecord) {
+    StoreResult(handle_out, thread->guest_object());
+  }
   if (status::Failed(result) || !handle_out) thread->ReleaseHandle();
   return result;
 }

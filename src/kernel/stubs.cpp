@@ -1,7 +1,7 @@
 #include <qel/ppc/export.h>
 
-// An entry point for every function of the table, so that whatever a game imports links. Each gives
-// way to an implementation of the same name.
+// An entry point for every function of the tables, so that whatever a game imports links. Each
+// gives way to an implementation of the same name.
 
 #define QEL_EXPORT_ROW(ordinal, kind, name, state) QEL_WEAK_STUB_##kind(name)
 #define QEL_WEAK_STUB_Variable(name)
@@ -10,3 +10,5 @@
   QEL_EXPORT_STUB(name)
 
 #include "kernel/xam/exports.inc"
+#include "kernel/xbdm/exports.inc"
+#include "kernel/xboxkrnl/exports.inc"

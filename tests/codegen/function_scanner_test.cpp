@@ -47,6 +47,19 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
        {0x82010100, 0x82010200, 0x82010100, 0x82010300},
        3,
        {0x82010100, 0x82010200, 0x82010100}},
+      {"two cases, bounded by a comparison of a copy of the index",
+       {
+           0x2B0B0001,  // cmplwi cr6,r11,1
+           0x41990100,  // bgt cr6,256
+           0x3D808202,  // lis r12,-32254
+           0x398C0000,  // addi r12,r12,0
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82010300},
+       3,
+       {0x82010100, 0x82010200}},
       {"operands of the load exchanged, index scaled first",
        {
            0x2B030002,  // cmplwi cr6,r3,2

@@ -14,6 +14,8 @@
 namespace qel::codegen::phases {
 namespace {
 
+constexpr u32 kNop = 0x60000000;
+
 // Makes functions of the pieces of code between returns and tail calls that nothing covers yet.
 class GapFunctions {
  public:
@@ -58,9 +60,22 @@ class GapFunctions {
   }
 
   void Add(u32 start, u32 end) {
-    if (graph_.hasFunction(start) || graph_.findContaining(start) || IsHandlerPair(start)) return;
+    if (graph_.hasFunction(start) || graph_.findContaining(start) || IsHandlerPair(start) ||
+        IsPadding(start)) {
+      return;
+    }
     graph_.addFunction(start, end - start, FunctionAuthority::gap_fill);
     ++count_;
+  }
+
+  // Whether nothing but `nop`s lies between here and the next function.
+  bool IsPadding(u32 address) const {
+    const DecodedInstruction* insn = image_.findInstruction(address);
+    while (insn && insn->word == kNop && !graph_.hasFunction(address)) {
+      address += 4;
+      insn = image_.findInstruction(address);
+    }
+    return graph_.hasFunction(address);
   }
 
   // Whether this is no code but what stands in front of a function with exceptions.

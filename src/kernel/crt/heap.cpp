@@ -57,8 +57,12 @@ QelHeap::Lock::~Lock() {
 }
 
 bool QelHeap::Init(u32 size_bytes, memory::Memory* memory) {
-  if (!memory || !memory->virtual_membase()) {
+  if (!memory) {
     QEL_LOG_ERROR(log::krnl, "qelcrt_heap: memory is null");
+    return false;
+  }
+  if (!memory->virtual_membase()) {
+    QEL_LOG_ERROR(log::krnl, "qelcrt_heap: virtual_membase is null");
     return false;
   }
   const Lock lock(*this);

@@ -8,6 +8,8 @@
 namespace qel::kernel::crt {
 
 // Fragments follow one another without gaps, so that a fragment's size is the distance to the next.
+// Between two calls no free fragment has a free neighbour, and each is in the bin of its size; used
+// ones are in none.
 struct O1HeapFragment {
   O1HeapFragment* next;
   // The previous fragment; the lowest bit says that this one is in use.

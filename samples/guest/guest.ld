@@ -4,7 +4,7 @@
 ENTRY(guest_entry)
 SECTIONS {
   . = guest_base + 0x1000;
-  .rdata : { KEEP(*(.rodata .rodata.*)) }
+  .rdata : { KEEP(*(.rodata .rodata.* .data.rel.ro .data.rel.ro.*)) }
   .pdata : { KEEP(*(.pdata)) }
   . = ALIGN(0x10000);
   .text : { KEEP(*(.text.entry)) KEEP(*(.text .text.*)) *(.thunk.*) }

@@ -1,11 +1,13 @@
 #pragma once
 
-// For guest programs in C, which scripts/guestcc builds. A program defines `int guest_main(void)`; its result is the
-// exit value. A library defines `int guest_main(void* module, u32 reason)` and returns 0 to refuse.
+// For guest programs in C, which scripts/guestcc builds. A program defines `int guest_main(void)`;
+// its result is the exit value. A library defines `int guest_main(void* module, u32 reason)` and
+// returns 0 to refuse.
 //
-// Functions with "..." are declared with fixed arguments, because the compiler marks calls with "..." by an
-// instruction that the recompiler does not know. What takes more than eight arguments, or numbers of 64 bits, cannot
-// be called from C: the console passes these otherwise than this compiler.
+// Functions with "..." are declared with fixed arguments, because the compiler marks calls with
+// "..." by an instruction that the recompiler does not know. What takes more than eight arguments,
+// or numbers of 64 bits, cannot be called from C: the console passes these otherwise than this
+// compiler.
 
 typedef unsigned char u8;
 typedef unsigned short u16;
@@ -15,28 +17,29 @@ typedef int i32;
 typedef long long i64;
 typedef u32 HANDLE;
 
-// Makes `name` a place where a thread can start. A new thread's stack pointer stands at the very end of its stack, and
-// compiled functions store above it, so each start needs this step in between.
-#define GUEST_ENTRY(name, function)                                                                \
-  __asm__(                                                                                         \
-      ".section .text.entry,\"ax\",@progbits\n"                                                    \
-      ".globl " #name "\n.type " #name ",@function\n" #name                                        \
-      ":\n"                                                                                        \
-      "mflr 12\nstw 12,-8(1)\nstwu 1,-112(1)\n"                                                    \
-      "bl " #function                                                                              \
-      "\n"                                                                                         \
-      "addi 1,1,112\nlwz 12,-8(1)\nmtlr 12\nblr\n"                                                 \
-      ".size " #name ",.-" #name "\n.text\n");                                                     \
+// Makes `name` a place where a thread can start. A new thread's stack pointer stands at the very
+// end of its stack, and compiled functions store above it, so each start needs this step in
+// between.
+#define GUEST_ENTRY(name, function)                         \
+  __asm__(                                                  \
+      ".section .text.entry,\"ax\",@progbits\n"             \
+      ".globl " #name "\n.type " #name ",@function\n" #name \
+      ":\n"                                                 \
+      "mflr 12\nstw 12,-8(1)\nstwu 1,-112(1)\n"             \
+      "bl " #function                                       \
+      "\n"                                                  \
+      "addi 1,1,112\nlwz 12,-8(1)\nmtlr 12\nblr\n"          \
+      ".size " #name ",.-" #name "\n.text\n");              \
   extern char name[]
 
 // Exports a function of a library under an ordinal and under its name.
-#define GUEST_EXPORT(ordinal, function)                                                            \
-  __asm__(".section .exports,\"\",@progbits\n.long " #ordinal "," #function "\n.asciz \"" #function \
-          "\"\n.p2align 2\n.text\n")
+#define GUEST_EXPORT(ordinal, function)                                     \
+  __asm__(".section .exports,\"\",@progbits\n.long " #ordinal "," #function \
+          "\n.asciz \"" #function "\"\n.p2align 2\n.text\n")
 
 // A variable of which each thread has its own: define it with the first, use it through the second.
 #define GUEST_THREAD_LOCAL __attribute__((section(".tls")))
-#define GUEST_LOCAL(variable)                                                                      \
+#define GUEST_LOCAL(variable) \
   (*(__typeof__(variable)*)(guest_thread_data() + ((char*)&(variable) - guest_tls)))
 extern char guest_tls[];
 static inline char* guest_thread_data(void) {
@@ -47,9 +50,10 @@ static inline char* guest_thread_data(void) {
 
 // Output.
 void OutputDebugStringA(const char* text);
+u32 DbgPrint(const char* format, u32 a, u32 b, u32 c, u32 d);
 
-// Threads. A thread that is created suspended waits for NtResumeThread. With `startup` it begins there, with `start`
-// and `context` as arguments.
+// Threads. A thread that is created suspended waits for NtResumeThread. With `startup` it begins
+// there, with `start` and `context` as arguments.
 #define CREATE_SUSPENDED 1u
 u32 ExCreateThread(HANDLE* handle, u32 stack_size, u32* thread_id, void* startup, void* start,
                    void* context, u32 flags);
@@ -58,13 +62,20 @@ u32 NtResumeThread(HANDLE thread, u32* suspend_count);
 // Times count 100 ns; negative ones from now on.
 u32 KeDelayExecutionThread(u32 mode, u32 alertable, const i64* interval);
 void KeQuerySystemTime(u64* time);
-// Calls `routine(context, argument1, argument2)` on the thread, in its next alertable delay or wait.
+// Calls `routine(context, argument1, argument2)` on the thread, in its next alertable delay or
+// wait.
 #define CURRENT_THREAD 0xFFFFFFFEu
 u32 NtQueueApcThread(HANDLE thread, void* routine, u32 context, u32 argument1, u32 argument2);
 u32 KeTlsAlloc(void);
 u32 KeTlsFree(u32 slot);
 u32 KeTlsGetValue(u32 slot);
 u32 KeTlsSetValue(u32 slot, u32 value);
+typedef struct {
+  u32 words[7];
+} CRITICAL_SECTION;
+void RtlInitializeCriticalSection(CRITICAL_SECTION* section);
+void RtlEnterCriticalSection(CRITICAL_SECTION* section);
+void RtlLeaveCriticalSection(CRITICAL_SECTION* section);
 
 // Objects.
 u32 NtClose(HANDLE handle);
@@ -91,6 +102,30 @@ u32 ReadFile(HANDLE file, void* buffer, u32 size, u32* read, void* overlapped);
 u32 WriteFile(HANDLE file, const void* buffer, u32 size, u32* written, void* overlapped);
 u32 CloseHandle(HANDLE handle);
 
+// The same of the kernel.
+#define SYNCHRONIZE 0x00100000u
+#define OBJECT_CASE_INSENSITIVE 0x40u
+#define FILE_SHARE_READ 1u
+#define FILE_SYNCHRONOUS 0x20u
+typedef struct {
+  u16 length;
+  u16 capacity;
+  const char* text;
+} ANSI_STRING;
+typedef struct {
+  HANDLE folder;
+  const ANSI_STRING* name;
+  u32 flags;
+} OBJECT_ATTRIBUTES;
+typedef struct {
+  u32 status;
+  u32 information;
+} IO_STATUS;
+u32 NtOpenFile(HANDLE* file, u32 access, const OBJECT_ATTRIBUTES* attributes, IO_STATUS* status,
+               u32 share, u32 options);
+u32 NtReadFile(HANDLE file, HANDLE event, void* routine, void* context, IO_STATUS* status,
+               void* buffer, u32 size, const u64* offset);
+
 // Requests that complete later. The routine is called like that of NtQueueApcThread.
 typedef struct {
   u32 result;
@@ -109,4 +144,6 @@ u32 XexLoadImage(const char* name, u32 flags, u32 version, HANDLE* module);
 u32 XexUnloadImage(HANDLE module);
 // `ordinal` may also point to a name.
 u32 XexGetProcedureAddress(HANDLE module, u32 ordinal, void** address);
+extern HANDLE* XexExecutableModuleHandle;
+u32 XexGetModuleSection(HANDLE module, const char* name, void** address, u32* size);
 void XamLoaderTerminateTitle(void);

@@ -123,6 +123,18 @@ std::vector<u32> FindSlots(const ElfFile& elf) {
   return slots;
 }
 
+// The lengths of the prologs of functions with exception handlers, by address.
+std::map<u32, u32> ReadGuardedFunctions(const ElfFile& elf) {
+  std::map<u32, u32> prologs;
+  if (const elf_section* section = elf.Find(".guarded")) {
+    const std::span<const u8> data = elf.Data(*section);
+    for (u32 offset = 0; offset < data.size(); offset += 8) {
+      prologs[ElfFile::Read<be_u32>(data, offset)] = ElfFile::Read<be_u32>(data, offset + 4);
+    }
+  }
+  return prologs;
+}
+
 // Functions by address, from the symbols.
 Bytes MakeFunctionTable(const ElfFile& elf, const std::vector<u32>& thunks) {
   std::map<u32, u32> sizes;
@@ -136,11 +148,17 @@ Bytes MakeFunctionTable(const ElfFile& elf, const std::vector<u32>& thunks) {
       size = std::max<u32>(size, symbol.size);
     }
   }
+  const std::map<u32, u32> guarded = ReadGuardedFunctions(elf);
   Bytes table;
   for (const auto& [address, size] : sizes) {
     constexpr u32 kThirtyTwoBit = 1u << 30;
+    constexpr u32 kHasHandler = 1u << 31;
+    u32 flags = size / 4 << 8 | kThirtyTwoBit;
+    if (const auto found = guarded.find(address); found != guarded.end()) {
+      flags |= kHasHandler | found->second;
+    }
     AppendRecord(table, be_u32(address));
-    AppendRecord(table, be_u32(size / 4 << 8 | kThirtyTwoBit));
+    AppendRecord(table, be_u32(flags));
   }
   return table;
 }
@@ -213,6 +231,19 @@ void AddExports(const std::map<u32, Export>& exports, ImageBuilder& image, Guest
                              static_cast<u32>(table.size()) - by_name};
 }
 
+// What the program brings in sections of its own.
+std::vector<ResourceFile> ReadResources(const ElfFile& elf) {
+  constexpr std::string_view kPrefix = ".resource.";
+  std::vector<ResourceFile> resources;
+  for (const elf_section& section : elf.sections()) {
+    const std::string_view name = elf.Name(section);
+    if (!name.starts_with(kPrefix)) continue;
+    const std::span<const u8> data = elf.Data(section);
+    resources.push_back({std::string(name.substr(kPrefix.size())), {data.begin(), data.end()}});
+  }
+  return resources;
+}
+
 void AddResources(const std::vector<ResourceFile>& resources, ImageBuilder& image,
                   GuestProgram& program) {
   for (const auto& [name, data] : resources) {
@@ -255,6 +286,7 @@ GuestProgram MakeProgram(std::span<const u8> file, const std::vector<ResourceFil
     program.tls = {kSlotCount, section->address, section->size, section->size};
   }
   AddExports(ReadExports(elf), image, program);
+  AddResources(ReadResources(elf), image, program);
   AddResources(resources, image, program);
   program.image = std::move(image).Finish(program.entry_point, function_table, function_table_size);
   return program;

@@ -1,0 +1,13 @@
+#include "tour.h"
+
+int guest_main(void) {
+  show_vectors();
+  show_files();
+  show_threads();
+  show_jumps();
+  show_classes();
+  show_switches();
+  show_guards();
+  show_title_data();
+  return 8;
+}

@@ -32,12 +32,11 @@ struct GuestProgram {
 
 // Makes a program of a linked ELF file. It takes the sections where they lie, so the linker leaves
 // 4 KB free at the start for the header that goes there, and adds:
-//   .pdata   the table of functions, unless the program brings one. The section .guarded says which
-//   have an exception
-//            handler: the address of each and the length of its prolog in instructions
+//   .pdata   the table of functions, unless the program brings one
 //   .edata   the exports, from the records that GUEST_EXPORT leaves
-//   and one section for each resource, those first that the program itself holds in sections
-//   .resource.NAME.
+//   and one section for each resource, also for those that the program holds in `.resource.NAME`.
+// The section .guarded names the functions with exception handlers: the address of each, and the
+// length of its prolog in instructions.
 // Throws std::runtime_error for what cannot become a program.
 GuestProgram MakeProgram(std::span<const u8> elf, const std::vector<ResourceFile>& resources);
 

@@ -83,6 +83,26 @@ TEST_CASE_METHOD(Fixture, "arguments that the title hands on lie in slots, for w
   });
 }
 
+TEST_CASE_METHOD(Fixture, "what a title writes for its developers is in the log") {
+  test::CapturedLog log;
+  OnThread([&] {
+    const auto text = NewText("Hello");
+    for (const char* const name :
+         {"OutputDebugStringA", "OutputDebugStringW", "RtlOutputDebugString", "RtlDebugTrace"}) {
+      Call(name, 0);
+      Call(name, name == std::string_view("OutputDebugStringW") ? NewWideText(u"H\u00E9!") : text);
+    }
+    Call("DbgPrint", NewText("%s %d\n"), text, 7);
+  });
+  std::vector<std::string> lines = log.Messages();
+  std::erase_if(lines, [](std::string_view line) {
+    return !line.contains("Debug") && !line.starts_with("DbgPrint");
+  });
+  CHECK(lines == std::vector<std::string>{"OutputDebugStringA: Hello", "OutputDebugStringW: H?!",
+                                          "RtlOutputDebugString: Hello", "RtlDebugTrace: Hello",
+                                          "DbgPrint: Hello 7"});
+}
+
 TEST_CASE_METHOD(Fixture, "counted strings are made, joined, compared and converted") {
   OnThread([&] {
     const auto string = New<X_ANSI_STRING>();

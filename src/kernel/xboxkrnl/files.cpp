@@ -180,8 +180,9 @@ X_STATUS NtQueryDirectoryFile_entry(u32 file_handle, u32 event_handle, u32 apc_r
                                     u32 length, MappedPtr<X_ANSI_STRING> pattern, u32 restart) {
   return RunTransfer(file_handle, {event_handle, apc_routine, apc_context, io_status},
                      [&](XFile& file, u32* byte_count) {
-                       const X_STATUS result = file.QueryDirectory(
-                           info.host_address(), length, Text(pattern.host_address()), restart != 0);
+                       const X_STATUS result =
+                           file.QueryDirectory(info.host_address(), info ? length : 0,
+                                               Text(pattern.host_address()), restart != 0);
                        if (result == status::kSuccess)
                          *byte_count = sizeof(*info) + info->file_name_length;
                        return result;

@@ -177,8 +177,8 @@ int Run(std::span<char*> arguments) {
 }  // namespace qel::oracle
 
 int main(int argc, char** argv) {
-  // Instructions without an emitter are no news.
-  qel::SetCategoryLevel(qel::log::codegen(), spdlog::level::off);
+  // The recompiler warns of each instruction that has no emitter.
+  qel::InitLogging({.level = spdlog::level::err});
   try {
     return qel::oracle::Run({argv + 1, argv + argc});
   } catch (const std::exception& error) {

@@ -1,6 +1,7 @@
 #include "tour.h"
 
 int guest_main(void) {
+  show_registers();
   show_vectors();
   show_files();
   show_threads();

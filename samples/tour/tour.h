@@ -4,6 +4,7 @@
 
 // What a game asks of its console, one source file for each. All of them say what they see.
 
+void show_registers(void);
 void show_vectors(void);
 void show_files(void);
 void show_threads(void);

@@ -6,11 +6,15 @@ int setjmp(JumpBuffer buffer) __attribute__((returns_twice));
 void longjmp(JumpBuffer buffer, int value) __attribute__((noreturn));
 int kept_register(JumpBuffer first, JumpBuffer second, JumpBuffer target);
 
+static void (*volatile jump)(JumpBuffer buffer, int value) = longjmp;
 static volatile int frames;
 
 __attribute__((noinline)) static int descend(u32* buffer, int depth) {
   frames++;
-  if (depth == 0) longjmp(buffer, frames);
+  if (depth == 0) {
+    jump(buffer, frames);
+    return 0;
+  }
   return descend(buffer, depth - 1) + frames;
 }
 

@@ -1,7 +1,8 @@
 /* The console's vector unit has 128 registers. The assembler does not know them: their numbers are spread over the
    word. */
 .macro VX128 opcode, d, a, b
-  .long \opcode | (\d & 31) << 21 | (\d >> 5) << 2 | (\a & 31) << 16 | (\a & 32) | (\a & 64) << 4 | (\b & 31) << 11 | \b >> 5
+  .long \opcode | (\d & 31) << 21 | (\d >> 5) << 2 | (\a & 31) << 16 | (\a & 32) | (\a & 64) << 4 | \
+     (\b & 31) << 11 | \b >> 5
 .endm
 .macro lvx128 d, a, b
   VX128 0x100000C3, \d, \a, \b

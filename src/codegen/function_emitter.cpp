@@ -107,8 +107,13 @@ class FunctionEmitter {
     std::string text;
     for (const Block& block : function_.blocks) CollectLabels(block, text);
     for (const JumpTable& table : function_.jump_tables) AddLabels(table);
-    for (const Block& block : function_.blocks) EmitBlock(block);
-    EmitMissingLabels();
+    if (function_.address == environment_.config->longjmp_address) {
+      // The game may also call it through a pointer.
+      builder_.emit_function_call(function_.address);
+    } else {
+      for (const Block& block : function_.blocks) EmitBlock(block);
+      EmitMissingLabels();
+    }
     if (seh) EmitCatch(*seh);
 
     Append(text, "DEFINE_QEL_FUNC({}) {{\n\tQEL_FUNC_PROLOGUE();\n",

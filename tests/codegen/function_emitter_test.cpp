@@ -151,6 +151,17 @@ loc_82010008:
 }
 
 // The generated file must compile whatever the guest code looks like.
+TEST_CASE("The game's longjmp jumps also when it is called through a pointer") {
+  Module module({0x80230000});  // lwz r1,0(r3)
+  module.config.longjmp_address = kStart;
+  CHECK(module.Emit() == R"(DEFINE_QEL_FUNC(sub_82010000) {
+	QEL_FUNC_PROLOGUE();
+	ppc_longjmp(ctx.r3.u32, ctx.r4.s32);
+}
+
+)");
+}
+
 TEST_CASE("A jump to a place without code ends the program when it runs") {
   Module module({0x48000010, 0x4E800020, 0x4E800020, 0x4E800020, 0x4E800020}, pdata);
   module.function->blocks = {{kStart, 4}};

@@ -269,6 +269,8 @@ bool HostPathEntry::DeleteEntryInternal(Entry* child) {
   const std::filesystem::path path = static_cast<HostPathEntry*>(child)->host_path();
   std::error_code error;
   if (child->is_directory()) {
+    // Others may have put files there that the guest has not seen and cannot mean to delete.
+    if (child->children().empty()) return std::filesystem::remove(path, error);
     const std::uintmax_t count = std::filesystem::remove_all(path, error);
     return !error && count != 0;
   }

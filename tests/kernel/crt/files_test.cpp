@@ -317,6 +317,10 @@ TEST_CASE_METHOD(Fixture, "only what may go is deleted") {
     CHECK(On("RemoveDirectoryA", "save:\\folder\\file") == 0);
     CHECK(OnDisk("folder/file") == "content");
     CHECK(On("DeleteFileA", "save:\\folder\\file") == 1);
+    disk.Write("folder/unseen", "the player's");
+    CHECK(On("RemoveDirectoryA", "save:\\folder") == 0);
+    CHECK(OnDisk("folder/unseen") == "the player's");
+    std::filesystem::remove(disk.path() / "folder/unseen");
     CHECK(On("RemoveDirectoryA", "save:\\folder") == 1);
     CHECK(std::filesystem::is_empty(disk.path()));
   });

@@ -40,6 +40,8 @@ void* CreateFiber(u32 stack_size, void* routine, void* parameter);
 void SwitchToFiber(void* fiber);
 void DeleteFiber(void* fiber);
 
+u32 sprintf(char* text, const char* format, u32 value);
+
 static int failures;
 
 static int check(int condition, const char* what) {
@@ -92,12 +94,9 @@ static void write_numbers(const char* path, u32 disposition, u32 first, u32 last
   text[0] = 0;
   char* end = text;
   for (u32 number = first; number <= last; ++number) {
-    char digits[12];
-    u32 place = sizeof(digits);
-    digits[--place] = 0;
-    digits[--place] = '\n';
-    for (u32 rest = number; rest != 0; rest /= 10) digits[--place] = (char)('0' + rest % 10);
-    lstrcatA(end, digits + place);
+    char line[12];
+    sprintf(line, "%u\n", number);
+    lstrcatA(end, line);
     end += lstrlenA(end);
   }
   u32 written = 0;

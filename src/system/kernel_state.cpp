@@ -77,6 +77,7 @@ KernelState::KernelState(Runtime* emulator)
 KernelState::~KernelState() {
   app_manager_.reset();
   StopDispatchThread();
+  dispatch_queue_.clear();  // it may hold objects
   while (!user_modules_.empty()) {
     const object_ref<UserModule> module = user_modules_.back();
     UnloadUserModule(module, false);
@@ -221,6 +222,7 @@ object_ref<XThread> KernelState::PrepareModuleLaunch(object_ref<UserModule> modu
   const X_STATUS status = thread->Create();
   if (status::Failed(status)) {
     QEL_LOG_ERROR(log::sys, "Could not create launch thread: {:08X}", status);
+    thread->ReleaseHandle();
     return nullptr;
   }
   return thread;
@@ -245,15 +247,17 @@ bool KernelState::Save(stream::ByteStream* stream) {
 
 // Writes how many objects could be saved, and those. Each one but threads comes behind its type.
 void KernelState::SaveObjects(stream::ByteStream* stream, bool threads) {
-  QEL_LOG_DEBUG(log::sys, "Serializing {}...", threads ? "threads" : "objects");
+  std::vector<object_ref<XObject>> objects = object_table_.GetAllObjects();
+  std::erase_if(objects, [=](const object_ref<XObject>& object) {
+    return object->is_host_object() || (object->type() == XObject::Type::kThread) != threads;
+  });
+  QEL_LOG_DEBUG(log::sys, "Serializing {} {}...", objects.size(), threads ? "threads" : "objects");
   const std::size_t count_offset = stream->offset();
   stream->Write(u32{0});
   u32 count = 0;
-  for (const object_ref<XObject>& object : object_table_.GetAllObjects()) {
-    const bool is_thread = object->type() == XObject::Type::kThread;
-    if (object->is_host_object() || is_thread != threads) continue;
+  for (const object_ref<XObject>& object : objects) {
     const std::size_t begin = stream->offset();
-    if (!is_thread) stream->Write(object->type());
+    if (!threads) stream->Write(object->type());
     if (object->Save(stream)) {
       ++count;
     } else {

@@ -135,20 +135,11 @@ bool ObjectTable::Restore(stream::ByteStream* stream) {
 }
 
 void ObjectTable::Reset() {
-  std::vector<Slot> slots;
-  {
-    const auto lock = global_critical_region::Acquire();
-    slots.swap(slots_);
-    first_free_ = kNone;
-      names_.clear();
-    records_.clear();
-    for (const Slot& slot : slots) {
-      if (slot.object) slot.object->handle_ = 0;
-    }
+  for (const object_ref<XObject>& object : GetAllObjects()) {
+    while (object->handle() != 0) RemoveHandle(object->handle());
   }
-  for (const Slot& slot : slots) {
-    if (slot.object) slot.object->Release();
-  }
+  slots_.clear();
+  first_free_ = kNone;
 }
 
 ObjectTable::Slot* ObjectTable::FindSlot(u32 handle) {

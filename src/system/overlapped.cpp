@@ -155,7 +155,10 @@ int KernelState::RunDispatchThread() {
     if (!dispatch_running_) return 0;
     std::function<void()> item = std::move(dispatch_queue_.front());
     dispatch_queue_.pop_front();
+    const std::size_t remaining = dispatch_queue_.size();
     lock.unlock();
+    QEL_LOG_NOISY_DEBUG(log::sys, "Dispatch thread processing queued item ({} remaining)",
+                        remaining);
     try {
       item();
     } catch (const std::exception& error) {
@@ -163,6 +166,7 @@ int KernelState::RunDispatchThread() {
     } catch (...) {
       QEL_FATAL("Dispatch thread: deferred completion threw non-std exception");
     }
+    QEL_LOG_NOISY_DEBUG(log::sys, "Dispatch thread completed item");
     item = nullptr;
     lock.lock();
   }

@@ -96,7 +96,7 @@ XThread::XThread(KernelState* kernel_state, u32 stack_size, u32 xapi_thread_star
 
 XThread::~XThread() {
   // Only a restored thread is still in its process's list.
-  if (record()) LeaveProcess();
+  if (thread_state_ && record()) LeaveProcess();
   for (const u32 address : {scratch_address_, tls_static_address_, pcr_address_}) {
     if (address) memory()->SystemHeapFree(address);
   }

@@ -11,18 +11,23 @@ AchievementInfo* AchievementManager::Find(u32 id) {
   return found == achievements_.end() ? nullptr : &*found;
 }
 
+bool AchievementManager::Register(AchievementInfo achievement) {
+  if (achievement.id == 0) {
+    QEL_LOG_WARN(log::sys, "Achievement store: refusing achievement with ID 0");
+    return false;
+  }
+  if (AchievementInfo* known = Find(achievement.id)) {
+    *known = std::move(achievement);
+  } else {
+    achievements_.push_back(std::move(achievement));
+  }
+  return true;
+}
+
 void AchievementManager::ReplaceAchievements(std::vector<AchievementInfo> achievements) {
   const std::lock_guard lock(mutex_);
   achievements_.clear();
-  for (AchievementInfo& achievement : achievements) {
-    if (achievement.id == 0) {
-      QEL_LOG_WARN(log::sys, "Achievement store: refusing achievement with ID 0");
-    } else if (AchievementInfo* known = Find(achievement.id)) {
-      *known = std::move(achievement);
-    } else {
-      achievements_.push_back(std::move(achievement));
-    }
-  }
+  for (AchievementInfo& achievement : achievements) Register(std::move(achievement));
   QEL_LOG_DEBUG(log::sys, "Achievement store: loaded {} entries", achievements_.size());
 }
 
@@ -44,6 +49,7 @@ AchievementUnlockResult AchievementManager::UnlockAchievement(u32 id) {
   const std::vector<Callback> callbacks = unlock_callbacks_;
   lock.unlock();
   QEL_LOG_INFO(log::sys, "Achievement unlocked: {:08X}", id);
+  SaveUnlockState();
   for (const Callback& callback : callbacks) callback(event);
   return AchievementUnlockResult::Unlocked;
 }

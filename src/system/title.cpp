@@ -56,6 +56,15 @@ void KernelState::LoadAchievementsData() {
     }
   }
   achievements_->ReplaceAchievements(std::move(achievements));
+
+  if (const auto metadata = emulator_->FindMetadataPath("achievements.toml")) {
+    achievements_->LoadMetadataFile(*metadata);
+  }
+  if (const std::filesystem::path& root = emulator_->user_data_root(); !root.empty()) {
+    achievements_->SetUnlockSavePath(root / "achievements" /
+                                     fmt::format("{:08X}.toml", title_id()));
+    achievements_->LoadUnlockState();
+  }
 }
 
 void KernelState::SetLoadedAchievements(std::vector<AchievementInfo> achievements) {

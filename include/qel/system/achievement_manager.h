@@ -2,6 +2,7 @@
 
 #include <qel/types.h>
 
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -36,6 +37,8 @@ class AchievementManager {
 
   // Of two with the same id, the later one counts; id 0 is refused. What was unlocked stays so.
   void ReplaceAchievements(std::vector<AchievementInfo> achievements);
+  // Adds what a file describes, and changes what is known already. False when it describes nothing.
+  bool LoadMetadataFile(const std::filesystem::path& path);
   std::vector<AchievementInfo> ListAchievements() const;
 
   AchievementUnlockResult UnlockAchievement(u32 id);
@@ -43,15 +46,28 @@ class AchievementManager {
   // 0 when it is locked.
   u64 GetUnlockTime(u32 id) const;
 
+  // Where unlocks are kept from now on; nothing is unlocked until they are loaded. Every later
+  // unlock is written at once. An empty path keeps them for this run only.
+  void SetUnlockSavePath(std::filesystem::path path);
+  void LoadUnlockState();
+
   // Gives a number for the callback, or 0 when there is none.
   u64 RegisterUnlockCallback(Callback callback);
 
  private:
+  // These want the lock.
   AchievementInfo* Find(u32 id);
+  bool Register(AchievementInfo achievement);
+
+  void SaveUnlockState() const;
+
+  // Held while the file is written, and taken before the other one.
+  mutable std::mutex save_mutex_;
 
   mutable std::mutex mutex_;  // guards all that follows
   std::vector<AchievementInfo> achievements_;
   std::map<u32, u64> unlock_times_;
+  std::filesystem::path unlock_save_path_;
   std::vector<Callback> unlock_callbacks_;
 };
 

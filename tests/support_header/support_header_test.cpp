@@ -82,14 +82,18 @@ TEST_CASE_METHOD(GeneratedCode, "indirect calls read the module's own table, the
 TEST_CASE_METHOD(GeneratedCode, "a guest longjmp returns to the setjmp of its buffer") {
   PPCContext env{};
   env.r30.u64 = 1;
+  env.fpscr.InitHost();
   volatile int first = ppc_setjmp(0x1000);
   if (first == 0) {
     env.r30.u64 = 2;
+    env.fpscr.enableFlushMode();
     if (ppc_setjmp(0x2000) == 0) ppc_longjmp(0x1000, 7);
     FAIL("the other buffer's setjmp returned");
   }
   CHECK(first == 7);
   CHECK(env.r30.u64 == 1);
+  env.fpscr.disableFlushMode();
+  CHECK((PPCFPSCRRegister::getcsr() & PPCFPSCRRegister::kFlushMask) == 0);
 }
 
 TEST_CASE_METHOD(GeneratedCode, "disabled interrupts are a lock that the guest sees") {

@@ -111,8 +111,9 @@ struct CRRegister {
 };
 
 // The guest's floating-point status and control. Rounding and the treatment of denormals are real:
-// they live in the host's control word, of which `csr` is the copy last seen. Scalar code keeps
-// denormals and vector code flushes them, so generated code switches between the two.
+// they live in the host's control word. Scalar code keeps denormals and vector code flushes them, so
+// generated code switches between the two. While guest code runs, `csr` has the host's guest bits:
+// whoever gives a thread other registers sets one by the other.
 struct FPSCRRegister {
   static constexpr u32 kRoundingMask = 0x6000;
   static constexpr u32 kFlushMask = 0x8040;  // results to zero, operands to zero
@@ -149,15 +150,17 @@ struct FPSCRRegister {
     setcsr(csr);
   }
 
-  // These ask the host for its mode, since after a guest longjmp `csr` is an old copy. Reading is
-  // cheap beside a change that is not needed.
+  // Generated code asks for a mode in every loop. `csr` answers, which costs no more than a test of
+  // memory; the host is asked only when the mode has to change.
   void enableFlushMode() {
+    if ((csr & kFlushMask) == kFlushMask) [[likely]] return;
     csr = getcsr();
-    if ((csr & kFlushMask) != kFlushMask) enableFlushModeUnconditional();
+    enableFlushModeUnconditional();
   }
   void disableFlushMode() {
+    if ((csr & kFlushMask) == 0) [[likely]] return;
     csr = getcsr();
-    if (csr & kFlushMask) disableFlushModeUnconditional();
+    disableFlushModeUnconditional();
   }
 
   // For a change that is known to be needed, in code where `csr` is already up to date.

@@ -271,8 +271,12 @@ void DivideByZero(const Trial& trial, GuestState& after) {
 }
 
 void TakeSecondUnlessOrdered(const Trial& trial, GuestState& after) {
+  auto flush = [](float x) {
+    return std::fpclassify(x) == FP_SUBNORMAL ? std::copysign(0.0f, x) : x;
+  };
   ForEachLane(trial, [&](float a, float b, int lane) {
-    if (std::fpclassify(b) == FP_SUBNORMAL) b = std::copysign(0.0f, b);
+    a = flush(a);
+    b = flush(b);
     if (!(a < b || a > b)) after.v[OperandOf(trial, 0)].Set(lane, b);
   });
 }

@@ -12,6 +12,10 @@ write_basic_package_version_file(${PROJECT_BINARY_DIR}/qelvaneConfigVersion.cmak
 configure_file(${CMAKE_CURRENT_LIST_DIR}/qelvaneFunctions.cmake ${PROJECT_BINARY_DIR}/qelvaneFunctions.cmake COPYONLY)
 
 set_target_properties(qelruntime PROPERTIES EXPORT_NAME runtime)
+if(NOT PROJECT_IS_TOP_LEVEL)
+  # As from an installed SDK, a game's own warning options do not apply to the headers.
+  set_target_properties(qelruntime PROPERTIES SYSTEM ON)
+endif()
 set_target_properties(qelvane PROPERTIES INSTALL_RPATH "$ORIGIN/../${CMAKE_INSTALL_LIBDIR}")
 install(TARGETS qelruntime qelvane qel_guest_code_options EXPORT qelvaneTargets)
 install(DIRECTORY include/qel DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})

@@ -35,8 +35,8 @@ struct PPCImageInfo {
   u32 image_base;
   u32 image_size;
   const PPCFuncMapping* func_mappings;
-  bool qelcrt_heap;                                // the game's C heap is replaced by the runtime's
-  void (*register_modules)(system::KernelState*);  // null without recompiled DLL modules
+  bool qelcrt_heap;  // the game's C heap is replaced by the runtime's
+  void (*register_modules)(system::KernelState*) = nullptr;  // set with recompiled DLL modules
   PPCCodegenFlags codegen_flags;
 };
 

@@ -3,8 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 
-// Short names for the widths that guest registers and guest records are made of. They stand at global scope
-// because generated code uses them unqualified.
+// Short names for the widths that guest registers and guest records are made of. They stand at
+// global scope because generated code uses them unqualified.
 using u8 = std::uint8_t;
 using u16 = std::uint16_t;
 using u32 = std::uint32_t;

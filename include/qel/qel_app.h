@@ -50,6 +50,9 @@ class QelApp : public ui::WindowedApp {
   Runtime* runtime() const { return runtime_.get(); }
 
  private:
+  // Ends what runs of the game, and the watcher with it.
+  void EndGame();
+
   const PPCImageInfo& image_info_;
   std::unique_ptr<Runtime> runtime_;
   system::object_ref<system::XThread> main_thread_;

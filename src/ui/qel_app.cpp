@@ -28,7 +28,8 @@ QelApp::QelApp(ui::WindowedAppContext& app_context, std::string name,
                const PPCImageInfo& image_info)
     : WindowedApp(app_context, std::move(name)), image_info_(image_info) {}
 
-QelApp::~QelApp() = default;
+// Without Stop when a hook has thrown.
+QelApp::~QelApp() { EndGame(); }
 
 bool QelApp::Start() {
   OnPostInitLogging();
@@ -68,18 +69,24 @@ bool QelApp::Start() {
   if (!main_thread_) return false;
   main_thread_watcher_ = thread::Thread::Create({}, [this] {
     main_thread_->Wait(0, 0, 0, nullptr);
-    app_context().CallInUIThreadDeferred([this] { app_context().QuitFromUIThread(); });
+    ui::WindowedAppContext& context = app_context();
+    context.CallInUIThreadDeferred([&context] { context.QuitFromUIThread(); });
   });
   return main_thread_watcher_ != nullptr;
 }
 
-int QelApp::Stop() {
-  OnShutdown();
-  // The kernel's threads and objects must be gone from here before the runtime is.
+void QelApp::EndGame() {
+  if (!main_thread_watcher_) return;
   runtime_->kernel_state()->EndGuestThreads();
   thread::Wait(main_thread_watcher_.get(), false, std::chrono::milliseconds::max());
+  main_thread_watcher_.reset();
+}
+
+int QelApp::Stop() {
+  OnShutdown();
+  EndGame();
   const u32 status = main_thread_->exit_status();
-  main_thread_.reset();
+  main_thread_.reset();  // before the kernel that it belongs to
   runtime_->Shutdown();
   // The system keeps the lowest byte. A failure must not become a success by that.
   return status != 0 && status % 256 == 0 ? EXIT_FAILURE : static_cast<int>(status);

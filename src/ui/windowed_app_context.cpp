@@ -10,6 +10,7 @@ WindowedAppContext::~WindowedAppContext() {
     const std::lock_guard lock(mutex_);
     has_loop_ = false;
   }
+  has_quit_ = true;
   RunPendingFunctions(true);
 }
 

@@ -1,0 +1,122 @@
+#include <qel/qel_app.h>
+
+#include <atomic>
+#include <catch2/catch_test_macros.hpp>
+#include <stdexcept>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "system/image_fixture.h"
+#include "temp_dir.h"
+#include "ui/console_app_context.h"
+
+namespace {
+
+using namespace qel;
+using Steps = std::vector<std::string>;
+
+constexpr u32 kImage = 0x84000000;
+constexpr u32 kEntry = kImage + 0x10000;
+
+PPCImageInfo Describe(const PPCFuncMapping* functions) {
+  return {.code_base = kEntry,
+          .code_size = 0x1000,
+          .image_base = kImage,
+          .image_size = 0x40000,
+          .func_mappings = functions};
+}
+
+// Notes the hooks that are called, and throws in one of them.
+struct Game final : QelApp {
+  Game(ui::WindowedAppContext& context, const PPCImageInfo& image, const test::TempDir& folder,
+       std::string failing_step = {})
+      : QelApp(context, "game", image), folder(folder), failing_step(std::move(failing_step)) {}
+
+  void Note(const std::string& step) {
+    steps.push_back(step);
+    if (step == failing_step) throw std::runtime_error(step);
+  }
+  void OnPostInitLogging() override { Note("logging"); }
+  void OnConfigurePaths(PathConfig& paths) override {
+    Note("paths");
+    paths.game_data_root = folder.path();
+  }
+  void OnPreSetup(RuntimeConfig&) override { Note("pre-setup"); }
+  void OnLoadXexImage(std::string& xex_image) override {
+    Note("load");
+    xex_image = "game:\\game.xex";
+  }
+  void OnPostLoadXexImage() override { Note("loaded"); }
+  void OnPostSetup() override { Note("ready"); }
+  void OnShutdown() override { Note("shutdown"); }
+
+  const test::TempDir& folder;
+  const std::string failing_step;
+  Steps steps;
+};
+
+struct Fixture {
+  Fixture() {
+    const mkxex::Bytes file = WriteXex(mkxex::MakeProgram(test::ReadLibrary(), {}), {});
+    folder.Write("game.xex", {reinterpret_cast<const char*>(file.data()), file.size()});
+  }
+  test::TempDir folder;
+};
+
+TEST_CASE_METHOD(Fixture, "a game's hooks run in order, and its result is the program's") {
+  static u32 result;
+  const PPCFuncMapping functions[] = {{kEntry, [](PPCContext& ctx, u8*) { ctx.r3.u64 = result; }},
+                                      {}};
+  const PPCImageInfo image = Describe(functions);
+  for (const auto& [guest, host] : {std::pair(42, 42), {0, 0}, {0x300, EXIT_FAILURE}}) {
+    result = guest;
+    ui::ConsoleAppContext context;
+    Game game(context, image, folder);
+    REQUIRE(game.Start());
+    context.RunMainLoop();
+    CHECK(game.Stop() % 256 == host);
+    CHECK(game.steps ==
+          Steps{"logging", "paths", "pre-setup", "load", "loaded", "ready", "shutdown"});
+  }
+}
+
+TEST_CASE_METHOD(Fixture, "a hook that throws leaves nothing running") {
+  const PPCFuncMapping functions[] = {{kEntry,
+                                       [](PPCContext&, u8*) {
+                                         while (true) {
+                                           std::atomic_signal_fence(std::memory_order_seq_cst);
+                                         }
+                                       }},
+                                      {}};
+  const PPCImageInfo image = Describe(functions);
+  for (const char* step : {"logging", "pre-setup", "load", "ready", "shutdown"}) {
+    ui::ConsoleAppContext context;
+    Game game(context, image, folder, step);
+    CHECK_THROWS_AS(game.Start() && game.Stop(), std::runtime_error);
+  }
+  CHECK(Runtime::instance() == nullptr);
+}
+
+TEST_CASE("work for the UI thread runs there once, in order, until it quits") {
+  std::string done;
+  {
+    ui::ConsoleAppContext context;
+    context.CallInUIThreadDeferred([&] { done += 'a'; });
+    CHECK(context.CallInUIThread([&] { done += 'b'; }));
+    std::jthread other([&] {
+      CHECK(context.CallInUIThreadSynchronous([&] { done += 'c'; }));
+      done += 'd';
+      context.CallInUIThreadDeferred([&] {
+        // Accepted before the end, so it still runs.
+        context.CallInUIThreadDeferred([&] { done += 'e'; });
+        context.QuitFromUIThread();
+      });
+    });
+    context.RunMainLoop();
+    CHECK_FALSE(context.CallInUIThreadDeferred([&] { done += 'f'; }));
+  }
+  CHECK(done == "bacde");
+}
+
+}  // namespace

@@ -8,17 +8,13 @@
 #include <random>
 #include <vector>
 
-#include "ppc_test_decls.h"
+#include "guest.h"
 
 // Each program runs twice on the same random numbers: recompiled, and as built for the host.
 
 namespace {
 
 using Words = std::vector<u32>;
-
-// Recompiled code needs no more than registers and some memory to address. The stack comes first.
-constexpr u32 kStackSize = 0x10000;
-alignas(32) u8 guest_memory[0x100000];
 
 void Store(u32 address, const Words& words) {
   qel::memory::copy_and_swap_32_aligned(guest_memory + address, words.data(), words.size());
@@ -28,16 +24,6 @@ Words Load(u32 address, std::size_t count) {
   Words words(count);
   qel::memory::copy_and_swap_32_aligned(words.data(), guest_memory + address, count);
   return words;
-}
-
-void Call(PPCFunc& function, u32 r3, u32 r4, u32 r5 = 0, u32 r6 = 0) {
-  PPCContext context{};
-  context.r1.u64 = kStackSize;
-  context.r3.u64 = r3;
-  context.r4.u64 = r4;
-  context.r5.u64 = r5;
-  context.r6.u64 = r6;
-  function(context, guest_memory);
 }
 
 std::mt19937 random_word;

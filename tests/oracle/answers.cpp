@@ -8,7 +8,6 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
-#include <span>
 #include <stdexcept>
 #include <string>
 
@@ -172,47 +171,6 @@ GuestState TranslateBack(const Question& question, const GuestState& before, Gue
   return after;
 }
 
-// Returns false for an instruction that has no model.
-bool AnswerByModel(const Trial& trial, GuestState& after) {
-  const std::string_view name = trial.opcode->name;
-  const auto& operands = trial.opcode->operands;
-  auto operand = [&](int i) { return FieldOf(operands[i]).Read(trial.words[1]); };
-  GuestVector& target = after.v[operand(0)];
-  if (name.starts_with("lvlx") || name.starts_with("lvrx") || name.starts_with("stvlx") ||
-      name.starts_with("stvrx")) {
-    const u64 base = operand(1) == 0 ? 0 : after.r[operand(1)].get();
-    const u32 offset = static_cast<u32>(base + after.r[operand(2)]) - kStateAddress;
-    const std::span<u8, 16> block(after.memory.data() + (offset & ~15u), 16);
-    const int distance = offset & 15;
-    if (name[0] == 'l') {
-      target = name[2] == 'l' ? LoadLeft(block, distance) : LoadRight(block, distance);
-    } else if (name[3] == 'l') {
-      StoreLeft(target, block, distance);
-    } else {
-      StoreRight(target, block, distance);
-    }
-    return true;
-  }
-
-  const GuestVector source = after.v[operand(1)];
-  if (name == "vpermwi128") {
-    target = PermuteWords(source, operand(2));
-  } else if (name == "vrlimi128") {
-    target = RotateAndInsertWords(target, source, operand(2), operand(3));
-  } else if (name == "vmsum3fp128" || name == "vmsum4fp128") {
-    target = DotProduct(source, after.v[operand(2)], name[5] - '0');
-  } else if (name.starts_with("vexptefp")) {
-    target = PowersOfTwo(source);
-  } else if (name == "vpkd3d128") {
-    target = Pack(target, source, PackedFormat(operand(2)), operand(3), operand(4));
-  } else if (name == "vupkd3d128") {
-    target = Unpack(source, PackedFormat(operand(2) >> 2));
-  } else {
-    return false;
-  }
-  return true;
-}
-
 // ---- What generated code leaves out on purpose
 
 u32 OperandOf(const Trial& trial, int index) {
@@ -339,7 +297,7 @@ std::vector<GuestState> AskProcessor(const std::vector<Trial>& trials) {
   for (std::size_t i = 0; i < trials.size(); ++i) {
     const Trial& trial = trials[i];
     answers.push_back(trial.before);
-    if (AnswerByModel(trial, answers[i])) continue;
+    if (AnswerByModel(*trial.opcode, trial.words[1], answers[i])) continue;
     const bool is_foreign = std::string_view(trial.opcode->name).contains("128");
     questions[i] = is_foreign ? AskTwin(trial) : Question{trial.words, trial.before, {}};
     const GuestCase guest_case = MakeCase(questions[i].before, questions[i].words);

@@ -3,9 +3,24 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <span>
+#include <string_view>
+
+#include "oracle/fields.h"
 
 namespace qel::oracle {
 namespace {
+
+// Formats of vertex data, numbered as the instructions number them.
+enum class PackedFormat {
+  kColor = 0,     // Four bytes
+  kShort2 = 1,    // Two halfwords
+  kPacked32 = 2,  // Three fields of 10 bits and one of 2
+  kHalf2 = 3,     // Two halves
+  kShort4 = 4,
+  kHalf4 = 5,
+  kPacked64 = 6,  // Three fields of 20 bits and one of 4
+};
 
 // Numbers to be packed come as 3.0 with the number added to its bit pattern, the shortest as 1.0.
 constexpr i32 kThree = std::bit_cast<i32>(3.0f);
@@ -49,8 +64,8 @@ i32 SignedField(u64 packed, int lowest_bit, int bits) {
   return static_cast<i32>(static_cast<i64>(packed << (64 - bits - lowest_bit)) >> (64 - bits));
 }
 
-}  // namespace
-
+// The part of an unaligned vector that lies in the block of its first or of its last byte. The
+// block is the 16 aligned bytes around the address, `offset` the address's place in it.
 GuestVector LoadLeft(std::span<const u8, 16> block, int offset) {
   GuestVector result{};
   std::copy(block.begin() + offset, block.end(), result.bytes.begin());
@@ -86,6 +101,7 @@ GuestVector RotateAndInsertWords(const GuestVector& dest, const GuestVector& sou
   return result;
 }
 
+// The sum of the products of the first `count` words, in every word.
 GuestVector DotProduct(const GuestVector& a, const GuestVector& b, int count) {
   double sum = 0;
   for (int i = 0; i < count; ++i) sum += double{a.Get<float>(i)} * b.Get<float>(i);
@@ -94,6 +110,7 @@ GuestVector DotProduct(const GuestVector& a, const GuestVector& b, int count) {
   return result;
 }
 
+// Known to emulators, but not exactly enough far from 1. Denormal results are zeros.
 GuestVector PowersOfTwo(const GuestVector& exponents) {
   GuestVector result{};
   for (int i = 0; i < 4; ++i) {
@@ -103,6 +120,8 @@ GuestVector PowersOfTwo(const GuestVector& exponents) {
   return result;
 }
 
+// Packs the four words of `source` to the right of `dest`, `position` words away from its end.
+// `mode` may clear the word before a color.
 GuestVector Pack(const GuestVector& dest, const GuestVector& source, PackedFormat format, int mode,
                  int position) {
   const float x = source.Get<float>(0), y = source.Get<float>(1);
@@ -199,6 +218,47 @@ GuestVector Unpack(const GuestVector& source, PackedFormat format) {
                     static_cast<float>(SignedField(doubleword, 20, 20)),
                     static_cast<float>(SignedField(doubleword, 0, 20)));
   }
+}
+
+}  // namespace
+
+bool AnswerByModel(const codegen::Opcode& opcode, u32 word, GuestState& state) {
+  const std::string_view name = opcode.name;
+  auto operand = [&](int i) { return FieldOf(opcode.operands[i]).Read(word); };
+  GuestVector& target = state.v[operand(0)];
+  if (name.starts_with("lvlx") || name.starts_with("lvrx") || name.starts_with("stvlx") ||
+      name.starts_with("stvrx")) {
+    const u64 base = operand(1) == 0 ? 0 : state.r[operand(1)].get();
+    const u32 offset = static_cast<u32>(base + state.r[operand(2)]) - kStateAddress;
+    const std::span<u8, 16> block(state.memory.data() + (offset & ~15u), 16);
+    const int distance = offset & 15;
+    if (name[0] == 'l') {
+      target = name[2] == 'l' ? LoadLeft(block, distance) : LoadRight(block, distance);
+    } else if (name[3] == 'l') {
+      StoreLeft(target, block, distance);
+    } else {
+      StoreRight(target, block, distance);
+    }
+    return true;
+  }
+
+  const GuestVector source = state.v[operand(1)];
+  if (name == "vpermwi128") {
+    target = PermuteWords(source, operand(2));
+  } else if (name == "vrlimi128") {
+    target = RotateAndInsertWords(target, source, operand(2), operand(3));
+  } else if (name == "vmsum3fp128" || name == "vmsum4fp128") {
+    target = DotProduct(source, state.v[operand(2)], name[5] - '0');
+  } else if (name.starts_with("vexptefp")) {
+    target = PowersOfTwo(source);
+  } else if (name == "vpkd3d128") {
+    target = Pack(target, source, PackedFormat(operand(2)), operand(3), operand(4));
+  } else if (name == "vupkd3d128") {
+    target = Unpack(source, PackedFormat(operand(2) >> 2));
+  } else {
+    return false;
+  }
+  return true;
 }
 
 }  // namespace qel::oracle

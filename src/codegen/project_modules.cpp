@@ -216,8 +216,10 @@ std::expected<LoadedModules, Error> LoadModules(const ManifestConfig& manifest,
     if (!module->xex_module()) {
       return Fail(Error::kFailed, "Not a XEX image: {}", path_to_utf8((*images)[i].file));
     }
-    QEL_LOG_TRACE(log::codegen, "Loaded '{}' at base 0x{:08X}", target.name,
-                  module->xex_module()->base_address());
+    if (is_library) {
+      QEL_LOG_TRACE(log::codegen, "Loaded DLL module '{}' at base 0x{:08X}", target.name,
+                    module->xex_module()->base_address());
+    }
     Report(progress, *module, FileNameOf(target.config.file_path));
 
     CodegenContext& context = loaded.contexts.emplace_back(*module->xex_module(), target.config,

@@ -55,6 +55,8 @@ std::vector<fs::path> ListInputs(const ModuleTarget& target, const ManifestConfi
       if (entry.is_regular_file()) inputs.push_back(entry.path());
     }
   }
+  // The same order wherever the command is started.
+  for (fs::path& input : inputs) input = fs::absolute(input).lexically_normal();
   std::ranges::sort(inputs);
   return inputs;
 }
@@ -185,9 +187,12 @@ std::expected<void, Error> ForEachOutdated(std::span<ModuleJob> jobs, ProgressRe
 }  // namespace
 
 std::expected<void, Error> ProjectRecompiler::Run(const Options& options) {
-  const std::size_t libraries = manifest_.modules.size();
-  QEL_LOG_TRACE(log::codegen, "Recompiling '{}' (entrypoint + {} DLL{})", manifest_.name, libraries,
-                libraries == 1 ? "" : "s");
+  if (const std::size_t libraries = manifest_.modules.size(); libraries == 0) {
+    QEL_LOG_TRACE(log::codegen, "Recompiling '{}' (entrypoint)", manifest_.name);
+  } else {
+    QEL_LOG_TRACE(log::codegen, "Recompiling '{}' (entrypoint + {} DLL{})", manifest_.name,
+                  libraries, libraries == 1 ? "" : "s");
+  }
   const auto targets = SelectTargets(manifest_, options.targets);
   if (!targets) return std::unexpected(targets.error());
   auto loaded = LoadModules(manifest_, *targets, options.progress);

@@ -3,6 +3,7 @@
 #include <qel/filesystem/host_file.h>
 
 #include <cstdio>
+#include <system_error>
 
 namespace qel::codegen {
 
@@ -24,7 +25,11 @@ bool WriteFile(const std::filesystem::path& path, std::string_view content) {
   if (!file) return false;
   const bool is_whole = std::fwrite(content.data(), 1, content.size(), file) == content.size();
   // What is still buffered may fail to reach the disk.
-  return std::fclose(file) == 0 && is_whole;
+  if (std::fclose(file) == 0 && is_whole) return true;
+  // A missing file makes a build ask for it again; half of one would be compiled.
+  std::error_code ignored;
+  std::filesystem::remove(path, ignored);
+  return false;
 }
 
 WriteOutcome WriteFileIfChanged(const std::filesystem::path& path, std::string_view content) {

@@ -11,7 +11,7 @@ namespace qel::codegen {
 // Nothing when the file cannot be read.
 std::optional<std::string> ReadFileBytes(const std::filesystem::path& path);
 
-// A failure may leave part of the content behind.
+// A file that cannot be written whole is deleted.
 bool WriteFile(const std::filesystem::path& path, std::string_view content);
 
 enum class WriteOutcome { kFailed, kUnchanged, kWritten };

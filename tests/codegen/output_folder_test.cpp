@@ -99,6 +99,7 @@ TEST_CASE("a full disk leaves the module out of date") {
   CHECK(changes.written == Names{"game_init.h"});
   CHECK(changes.deleted.empty());
   CHECK_FALSE(fs::exists(dir.path() / "codegen.stamp"));
+  CHECK_FALSE(fs::exists(dir.path() / "game_pch.h"));
 
   CHECK(flush(changes));
   CHECK(fs::file_size(dir.path() / "game_pch.h") == 10000);

@@ -58,9 +58,11 @@ TEST_CASE("codegen does what is needed and says what it did") {
   CHECK(result.output.contains("stale include: generated/default/game_funcs.7.h"));
   CHECK(result.output.contains("0 written, 9 unchanged, 1 deleted, 0 module(s) up to date"));
 
-  result = RunIn(dir, "codegen");
-  CHECK(result.status == 0);
-  CHECK(result.output.contains("0 written, 0 unchanged, 0 deleted, 1 module(s) up to date"));
+  for (const char* command : {"codegen", "codegen game_manifest.toml"}) {
+    result = RunIn(dir, command);
+    CHECK(result.status == 0);
+    CHECK(result.output.contains("0 written, 0 unchanged, 0 deleted, 1 module(s) up to date"));
+  }
 }
 
 }  // namespace

@@ -38,7 +38,7 @@ TEST_CASE("project names are checked and spelled in three ways") {
 TEST_CASE("names from the game's files are made safe for the files that hold them") {
   CHECK(module_out_dir_name("C:/game/Media Player.v2.DLL") == "media_player_v2");
   CHECK(module_out_dir_name(".hidden") == "_hidden");
-  CHECK(module_out_dir_name("a\"b\\c$d;e\n.dll") == "a_b_c_d_e_");
+  CHECK(module_out_dir_name("a\"b\\c$d;e\n'f&[1].dll") == "a_b_c_d_e__f__1_");
   CHECK(EscapeTomlString("a\"b\\c\t\n\x01\x7Fé") == "a\\\"b\\\\c\\t\\n\\u0001\\u007Fé");
 }
 

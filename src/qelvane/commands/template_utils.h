@@ -23,9 +23,9 @@ nlohmann::json name_variants_json(const NameVariants& names);
 // The folder below "generated" for the code of a guest library.
 std::string module_out_dir_name(const std::filesystem::path& module);
 
-// Names from the game's files go into TOML, C++ and CMake, which do not all have a way to write
-// quotes, backslashes, dollar signs, semicolons and control characters. Folders that we name have
-// "_" for these.
+// Names from the game's files go into TOML, C++, CMake and lists of dependencies, which do not all
+// have a way to write quotes, backslashes, semicolons and their like. Folders that we name have "_"
+// for these.
 std::string replace_special_characters(std::string_view name);
 
 // Any text as the inside of a basic TOML string.

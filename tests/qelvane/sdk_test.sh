@@ -1,0 +1,31 @@
+#!/usr/bin/env bash
+# sdk_test.sh built|installed BUILD_FOLDER COMPILER: builds a game with a library of its own against the SDK, from a
+# folder outside the source tree and without generated code at first, and runs it from yet another one.
+set -euo pipefail
+sdk=$1 build=$2 compiler=$3
+work=$(mktemp -d)
+trap 'rm -rf "$work"' EXIT
+qelvane=$build/bin/qelvane
+package=-Dqelvane_DIR=$build
+if [ "$sdk" = installed ]; then
+  cmake --install "$build" --prefix "$work/sdk" >/dev/null
+  qelvane=$work/sdk/bin/qelvane
+  package=-DCMAKE_PREFIX_PATH=$work/sdk
+fi
+
+mkdir -p "$work/my games/Guest's" "$work/moved"
+cp "$build"/guest/guest_dll/*.xex "$work/my games/Guest's"
+cd "$work/my games"
+"$qelvane" init --project-name "My Game" --project-root project --xex-path "Guest's/guest_dll.xex"
+"$qelvane" init module --project-root project --xex-path "Guest's/numbers.xex" --guest-path numbers.xex
+
+cd project
+cmake -S . -B build -G Ninja -DCMAKE_CXX_COMPILER="$compiler" -DCMAKE_BUILD_TYPE=Release "$package"
+cmake --build build --target MyGame_codegen
+cmake build
+cmake --build build
+
+mv build/*.so build/MyGame "$work/moved"
+cd "$work/moved"
+./MyGame --game_data_root="$work/my games/Guest's" --user_data_root="$work/saves" | tee log
+grep "3 \* 5 + 1 = 16" log

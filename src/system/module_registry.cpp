@@ -94,7 +94,8 @@ object_ref<XModule> KernelState::GetModule(std::string_view name, bool user_only
   if (!user_only) {
     if (object_ref<KernelModule> module = GetKernelModule(name)) return module;
   }
-  const filesystem::Entry* entry = file_system_->ResolvePath(name);
+  const bool is_path = name.find_first_of(":\\/") != name.npos;
+  const filesystem::Entry* entry = is_path ? file_system_->ResolvePath(name) : nullptr;
   const std::string path(entry ? entry->absolute_path() : name);
   const auto lock = global_critical_region::Acquire();
   const auto found = std::ranges::find_if(

@@ -1,0 +1,126 @@
+#include <qel/platform/dynamic_library.h>
+#include <qel/system/kernel_module.h>
+#include <qel/system/user_module.h>
+
+#include <atomic>
+#include <thread>
+
+#include "captured_log.h"
+#include "kernel/export_fixture.h"
+#include "system/host_library.h"
+#include "system/image_fixture.h"
+
+namespace {
+
+using namespace qel;
+using namespace qel::system;
+
+constexpr const char* kPath = "game:\\library.xex";
+constexpr u32 kEntry = 0x84010000;
+
+struct Fixture : test::ExportFixture {
+  // Writes a guest library, and names the host library that is to have its code.
+  void AddLibrary(const std::string& name, std::size_t data_size, const char* host_library) {
+    const auto program =
+        mkxex::MakeProgram(test::ReadLibrary(), {{"DATA", mkxex::Bytes(data_size)}});
+    const mkxex::Bytes file = WriteXex(program, {.module_flags = runtime::kXexDll});
+    game.Write(name, {reinterpret_cast<const char*>(file.data()), file.size()});
+    kernel->RegisterRecompiledModule("library.dll", name.c_str(), host_library);
+  }
+};
+
+struct LoadedFixture : Fixture {
+  LoadedFixture() {
+    AddLibrary("library.xex", 3, QEL_TEST_HOST_LIBRARY);
+    REQUIRE(host_library.Load(QEL_TEST_HOST_LIBRARY));
+    entry_point = host_library.GetSymbol<test::EntryPoint*>("library_entry_point");
+    *entry_point = {.answer = 1};
+  }
+
+  platform::DynamicLibrary host_library;
+  test::EntryPoint* entry_point;
+};
+
+TEST_CASE_METHOD(LoadedFixture,
+                 "a library hears of its loading and unloading, and can be refound") {
+  constexpr u16 kNtClose = 0xCF;
+  const auto exports = kernel->GetKernelModule("xboxkrnl.exe");
+  const u32 executable_thunk = exports->GetProcAddressByOrdinal(kNtClose, kCode);
+  OnThread([&] {
+    for (int i = 0; i < 2; ++i) {
+      const auto module = kernel->LoadUserModule(kPath);
+      REQUIRE(module);
+      CHECK(kernel->LoadUserModule(kPath) == module);
+      CHECK(kernel->GetModule("LIBRARY.XEX") == module);
+      CHECK(dispatcher.GetFunction(kEntry));
+      const u32 thunk = exports->GetProcAddressByOrdinal(kNtClose, kEntry);
+      CHECK(thunk != executable_thunk);
+      CHECK(thunk == exports->GetProcAddressByOrdinal(kNtClose, kEntry));
+      CHECK(dispatcher.GetFunction(thunk) == dispatcher.GetFunction(executable_thunk));
+
+      kernel->UnloadUserModule(module);
+      CHECK_FALSE(kernel->GetModule("library.xex"));
+      CHECK_FALSE(dispatcher.GetFunction(kEntry));
+      CHECK_FALSE(dispatcher.GetFunction(thunk));
+    }
+  });
+  CHECK(entry_point->calls == "attach detach attach detach ");
+  CHECK(exports->GetProcAddressByOrdinal(kNtClose, kCode) == executable_thunk);
+}
+
+TEST_CASE_METHOD(LoadedFixture, "a library that refuses is not loaded") {
+  entry_point->answer = 0;
+  OnThread([&] {
+    CHECK_FALSE(kernel->LoadUserModule(kPath));
+    CHECK_FALSE(kernel->GetModule("library.xex"));
+    entry_point->answer = 1;
+    CHECK(kernel->LoadUserModule(kPath));
+  });
+  CHECK(entry_point->calls == "attach attach ");
+}
+
+TEST_CASE_METHOD(LoadedFixture, "threads that load a library at once get one, or none") {
+  constexpr int kCount = 4;
+  std::atomic<int> started = 0;
+  std::atomic<int> loaded = 0;
+  std::vector<object_ref<XHostThread>> threads;
+  for (int i = 0; i < kCount; ++i) {
+    threads.push_back(make_object<XHostThread>(kernel, 0, 0, [&] {
+      for (++started; started < kCount;) std::this_thread::yield();
+      if (kernel->LoadUserModule(kPath)) ++loaded;
+      return 0;
+    }));
+    REQUIRE(threads.back()->Create() == 0);
+  }
+  for (const auto& thread : threads) thread->Wait(0, 0, 0, nullptr);
+  CHECK(loaded >= 1);
+  CHECK(entry_point->calls == "attach ");
+}
+
+TEST_CASE_METHOD(Fixture, "a library and its recompiled code must belong together") {
+  const test::CapturedLog log;
+  struct {
+    const char* name;
+    const char* host_library;
+    std::size_t data_size;
+    const char* message;
+  } const cases[] = {
+      {"a.xex", "/nowhere/library.so", 3, "Failed to load shared library for module 'library.dll'"},
+      {"b.xex", QEL_TEST_RUNTIME, 3, "QelModule_Register not found in '" QEL_TEST_RUNTIME "'"},
+      {"c.xex", QEL_TEST_HOST_LIBRARY, 0x20000,
+       "Recompiled module 'library.dll' layout does not match loaded XEX (DLL "
+       "image=84000000-84030000, XEX image=84000000-84050000)"},
+  };
+  for (const auto& [name, host_library, data_size, message] : cases) {
+    AddLibrary(name, data_size, host_library);
+    CHECK_FALSE(kernel->LoadUserModule(std::string("game:\\") + name));
+    CHECK(log.Messages().back() == message);
+  }
+  // Nothing of them is left in the way. Outside of a guest thread nobody is told.
+  AddLibrary("library.xex", 3, QEL_TEST_HOST_LIBRARY);
+  CHECK(kernel->LoadUserModule(kPath));
+  CHECK(log.Messages().back() ==
+        "DllMain(DLL_PROCESS_ATTACH) skipped for 'library': not on a guest thread");
+}
+
+}  // namespace

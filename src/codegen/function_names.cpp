@@ -5,6 +5,7 @@
 #include <qel/platform/dynamic_library.h>
 
 #include <algorithm>
+#include <iterator>
 #include <string>
 #include <string_view>
 #include <unordered_set>
@@ -14,6 +15,42 @@
 
 namespace qel::codegen {
 namespace {
+
+// The keywords of C++, and the names that a function has for its own variables.
+constexpr std::string_view kReservedNames[] = {"alignas",       "alignof",     "and",
+                                               "and_eq",        "asm",         "auto",
+                                               "bitand",        "bitor",       "bool",
+                                               "break",         "case",        "catch",
+                                               "char",          "char8_t",     "char16_t",
+                                               "char32_t",      "class",       "compl",
+                                               "concept",       "const",       "consteval",
+                                               "constexpr",     "constinit",   "const_cast",
+                                               "continue",      "co_await",    "co_return",
+                                               "co_yield",      "decltype",    "default",
+                                               "delete",        "do",          "double",
+                                               "dynamic_cast",  "else",        "enum",
+                                               "explicit",      "export",      "extern",
+                                               "false",         "float",       "for",
+                                               "friend",        "goto",        "if",
+                                               "inline",        "int",         "long",
+                                               "mutable",       "namespace",   "new",
+                                               "noexcept",      "not",         "not_eq",
+                                               "nullptr",       "operator",    "or",
+                                               "or_eq",         "private",     "protected",
+                                               "public",        "register",    "reinterpret_cast",
+                                               "requires",      "return",      "short",
+                                               "signed",        "sizeof",      "static",
+                                               "static_assert", "static_cast", "struct",
+                                               "switch",        "template",    "this",
+                                               "thread_local",  "throw",       "true",
+                                               "try",           "typedef",     "typeid",
+                                               "typename",      "union",       "unsigned",
+                                               "using",         "virtual",     "void",
+                                               "volatile",      "wchar_t",     "while",
+                                               "xor",           "xor_eq",      "base",
+                                               "ctr",           "ctx",         "ea",
+                                               "env",           "reserved",    "temp",
+                                               "vTemp",         "xer"};
 
 bool IsIdentifier(std::string_view name) {
   const auto is_letter = [](char c) {
@@ -36,7 +73,8 @@ std::unordered_set<u32> SettleFunctionNames(CodegenContext& context) {
   // name.
   platform::DynamicLibrary c_library;
   c_library.Load("libm.so.6");
-  std::unordered_set<std::string_view> taken = {"main", "xstart"};
+  std::unordered_set<std::string_view> taken(std::begin(kReservedNames), std::end(kReservedNames));
+  taken.insert({"main", "xstart"});
   for (const FunctionNode& function : context.graph.functions()) {
     if (function.authority != FunctionAuthority::config) taken.insert(function.name);
   }

@@ -53,7 +53,7 @@ TEST_CASE("names that C++ has no room for give way") {
   } functions[] = {
       {"guest_only", "guest_only"},     {"memcpy", "sub_82010010"},     {"sin", "sub_82010020"},
       {"main", "sub_82010030"},         {"guest_only", "sub_82010040"}, {"a::b", "sub_82010050"},
-      {"sub_82010060", "sub_82010060"},
+      {"sub_82010060", "sub_82010060"}, {"delete", "sub_82010070"},     {"base", "sub_82010080"},
   };
   for (const auto& [name, written] : functions) module.AddFunction(name);
   module.context.config.qelcrt["memset"] = module.AddFunction("memset");
@@ -64,9 +64,9 @@ TEST_CASE("names that C++ has no room for give way") {
     CHECK(module.Has("game_recomp.0.cpp", std::string("DEFINE_QEL_FUNC(") + written + ")"));
     CHECK(module.Has("game_funcs.h", std::string("DECLARE_QEL_FUNC(") + written + ")"));
   }
-  CHECK(module.Has("game_init.cpp", "{ 0x82010070, qelcrt_memset }"));
+  CHECK(module.Has("game_init.cpp", "{ 0x82010090, qelcrt_memset }"));
   CHECK_FALSE(module.Has("game_recomp.0.cpp", "memset"));
-  CHECK(log.Messages().size() == 5);
+  CHECK(log.Messages().size() == 7);
 }
 
 TEST_CASE("imports that the runtime lacks get a body that names them") {

@@ -36,10 +36,10 @@ class QelApp : public ui::WindowedApp {
 
  protected:
   virtual void OnPostInitLogging() {}
-  virtual void OnConfigurePaths(PathConfig& paths) {}
-  virtual void OnPreSetup(RuntimeConfig& config) {}
+  virtual void OnConfigurePaths(PathConfig& /*paths*/) {}
+  virtual void OnPreSetup(RuntimeConfig& /*config*/) {}
   // `xex_image` is the guest path of the game's executable.
-  virtual void OnLoadXexImage(std::string& xex_image) {}
+  virtual void OnLoadXexImage(std::string& /*xex_image*/) {}
   virtual void OnPostLoadXexImage() {}
   // Everything is ready, and the game is about to start.
   virtual void OnPostSetup() {}

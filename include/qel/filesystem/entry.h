@@ -85,18 +85,18 @@ class Entry {
   void Dump(string::StringBuffer* buffer, int indent);
 
   // Each returns false when the device does not support it.
-  virtual bool SetAttributes(u64 attributes) { return false; }
-  virtual bool SetCreateTimestamp(u64 timestamp) { return false; }
-  virtual bool SetAccessTimestamp(u64 timestamp) { return false; }
-  virtual bool SetWriteTimestamp(u64 timestamp) { return false; }
+  virtual bool SetAttributes(u64 /*attributes*/) { return false; }
+  virtual bool SetCreateTimestamp(u64 /*timestamp*/) { return false; }
+  virtual bool SetAccessTimestamp(u64 /*timestamp*/) { return false; }
+  virtual bool SetWriteTimestamp(u64 /*timestamp*/) { return false; }
   virtual bool Truncate() { return false; }
 
   // The caller closes the file with `File::Destroy`.
   virtual X_STATUS Open(u32 desired_access, File** out_file) = 0;
 
   virtual bool can_map() const { return false; }
-  virtual std::unique_ptr<memory::MappedMemory> OpenMapped(memory::MappedMemory::Mode mode,
-                                                           u64 offset, u64 length) {
+  virtual std::unique_ptr<memory::MappedMemory> OpenMapped(memory::MappedMemory::Mode /*mode*/,
+                                                           u64 /*offset*/, u64 /*length*/) {
     return nullptr;
   }
 
@@ -113,11 +113,12 @@ class Entry {
   // The device's part of the operations above. They run inside the global critical region, after
   // the general conditions were checked. The caller changes the tree; only `DiscoverChild`, which
   // is asked for names that the tree lacks, adds what it finds itself.
-  virtual void DiscoverChild(std::string_view name) {}
-  virtual std::unique_ptr<Entry> CreateEntryInternal(std::string_view name, u32 attributes) {
+  virtual void DiscoverChild(std::string_view /*name*/) {}
+  virtual std::unique_ptr<Entry> CreateEntryInternal(std::string_view /*name*/,
+                                                     u32 /*attributes*/) {
     return nullptr;
   }
-  virtual bool DeleteEntryInternal(Entry* child) { return false; }
+  virtual bool DeleteEntryInternal(Entry* /*child*/) { return false; }
   virtual X_STATUS RenameEntryInternal(Entry* new_parent, std::string_view new_name);
 
   // The child in the tree, without a look at the device.

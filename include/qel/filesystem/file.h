@@ -36,13 +36,15 @@ class File {
   virtual X_STATUS ReadSync(std::span<u8> buffer, u64 byte_offset, u64* out_bytes_read) = 0;
   virtual X_STATUS WriteSync(std::span<const u8> buffer, u64 byte_offset,
                              u64* out_bytes_written) = 0;
-  virtual X_STATUS ReadAsync(std::span<u8> buffer, u64 byte_offset, u64* out_bytes_read) {
+  virtual X_STATUS ReadAsync(std::span<u8> /*buffer*/, u64 /*byte_offset*/,
+                             u64* /*out_bytes_read*/) {
     return status::kNotImplemented;
   }
-  virtual X_STATUS WriteAsync(std::span<const u8> buffer, u64 byte_offset, u64* out_bytes_written) {
+  virtual X_STATUS WriteAsync(std::span<const u8> /*buffer*/, u64 /*byte_offset*/,
+                              u64* /*out_bytes_written*/) {
     return status::kNotImplemented;
   }
-  virtual X_STATUS SetLength(u64 length) { return status::kNotImplemented; }
+  virtual X_STATUS SetLength(u64 /*length*/) { return status::kNotImplemented; }
 
  protected:
   File(u32 desired_access, Entry* entry);

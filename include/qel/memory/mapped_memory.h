@@ -36,10 +36,10 @@ class MappedMemory {
   }
 
   // Gives the mapping back. A file for writing is cut to `truncate_size` unless that is 0.
-  virtual void Close(u64 truncate_size = 0) {}
+  virtual void Close(u64 /*truncate_size*/ = 0) {}
   virtual void Flush() {}
   // Moves the view to another range that the file holds already. After a failure `data` is null.
-  virtual bool Remap(u64 offset, std::size_t length) { return false; }
+  virtual bool Remap(u64 /*offset*/, std::size_t /*length*/) { return false; }
 
  protected:
   u8* data_;

@@ -31,11 +31,11 @@ class IGraphicsSystem {
   virtual bool HasPresenter() const = 0;
   virtual ui::GraphicsProvider* provider() const { return nullptr; }
   virtual ui::Presenter* presenter() const { return nullptr; }
-  virtual void SetInterruptCallback(u32 callback, u32 user_data) {}
-  virtual void InitializeRingBuffer(u32 address, u32 size_log2) {}
-  virtual void EnableReadPointerWriteBack(u32 address, u32 block_size_log2) {}
-  virtual void InitializeShaderStorage(const std::filesystem::path& cache_root, u32 title_id,
-                                       bool blocking) {}
+  virtual void SetInterruptCallback(u32 /*callback*/, u32 /*user_data*/) {}
+  virtual void InitializeRingBuffer(u32 /*address*/, u32 /*size_log2*/) {}
+  virtual void EnableReadPointerWriteBack(u32 /*address*/, u32 /*block_size_log2*/) {}
+  virtual void InitializeShaderStorage(const std::filesystem::path& /*cache_root*/,
+                                       u32 /*title_id*/, bool /*blocking*/) {}
   // Called once, before destruction.
   virtual void Shutdown() = 0;
 };

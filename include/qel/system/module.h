@@ -41,7 +41,7 @@ class Module {
 
   virtual const std::string& name() const = 0;
   virtual bool is_executable() const = 0;
-  virtual bool ContainsAddress(u32 address) { return true; }
+  virtual bool ContainsAddress(u32 /*address*/) { return true; }
 
   virtual u32 base_address() const { return 0; }
   virtual u32 image_size() const { return 0; }

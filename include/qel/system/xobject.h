@@ -109,7 +109,7 @@ class XObject {
   XObject& operator=(const XObject&) = delete;
 
   // False, with nothing that Restore could use, for kinds and states that cannot be saved.
-  virtual bool Save(stream::ByteStream* stream) { return false; }
+  virtual bool Save(stream::ByteStream* /*stream*/) { return false; }
   // Called on the waiting thread when a wait on this object has succeeded.
   virtual void WaitCallback() {}
   // What a wait on this object waits on; null when it cannot be waited on, and then a wait succeeds

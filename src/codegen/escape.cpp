@@ -3,7 +3,17 @@
 #include <fmt/format.h>
 #include <qel/types.h>
 
+#include <algorithm>
+
 namespace qel::codegen {
+
+bool IsIdentifier(std::string_view text) {
+  const auto is_letter = [](char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
+  };
+  return !text.empty() && is_letter(text.front()) &&
+         std::ranges::all_of(text, [&](char c) { return is_letter(c) || (c >= '0' && c <= '9'); });
+}
 
 std::string EscapeForCpp(std::string_view text) {
   std::string escaped;

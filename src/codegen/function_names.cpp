@@ -4,13 +4,13 @@
 #include <qel/logging.h>
 #include <qel/platform/dynamic_library.h>
 
-#include <algorithm>
 #include <iterator>
 #include <string>
 #include <string_view>
 #include <unordered_set>
 
 #include "codegen/codegen_context.h"
+#include "codegen/escape.h"
 #include "codegen/log.h"
 
 namespace qel::codegen {
@@ -51,14 +51,6 @@ constexpr std::string_view kReservedNames[] = {"alignas",       "alignof",     "
                                                "ctr",           "ctx",         "ea",
                                                "env",           "reserved",    "temp",
                                                "vTemp",         "xer"};
-
-bool IsIdentifier(std::string_view name) {
-  const auto is_letter = [](char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
-  };
-  return !name.empty() && is_letter(name.front()) &&
-         std::ranges::all_of(name, [&](char c) { return is_letter(c) || (c >= '0' && c <= '9'); });
-}
 
 }  // namespace
 

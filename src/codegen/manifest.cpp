@@ -14,6 +14,7 @@
 
 #include "codegen/config_keys.h"
 #include "codegen/config_loader.h"
+#include "codegen/escape.h"
 #include "codegen/whole_file.h"
 #include "core/toml_file.h"
 
@@ -23,16 +24,6 @@ namespace {
 std::optional<std::string> NonEmptyText(const toml::table& table, std::string_view key) {
   auto text = table[key].value<std::string>();
   return text && !text->empty() ? text : std::nullopt;
-}
-
-// Project names become parts of C++ and CMake names.
-bool IsIdentifier(std::string_view name) {
-  const auto is_letter = [](char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
-  };
-  const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
-  return !name.empty() && !is_digit(name.front()) &&
-         std::ranges::all_of(name, [&](char c) { return is_letter(c) || is_digit(c); });
 }
 
 bool LoadModuleConfig(const ManifestConfig& manifest, const toml::table& table,

@@ -19,6 +19,7 @@
 
 #include "codegen/codegen_context.h"
 #include "codegen/emit_environment.h"
+#include "codegen/escape.h"
 #include "codegen/template_registry.h"
 #include "codegen/whole_file.h"
 #include "qelvane/commands/test_module.h"
@@ -70,10 +71,7 @@ std::string TestName(std::string_view stem, std::string_view label) {
     }
     return fmt::format("{}.{}", mnemonic, label);
   }
-  if (stem.starts_with("seq_")) {
-    return label.starts_with("seq_") ? fmt::format("seq.test_{}", label.substr(4))
-                                     : fmt::format("seq.{}", label);
-  }
+  if (stem.starts_with("seq_")) return fmt::format("seq.{}", label);
   return fmt::format("{}.{}", stem, label);
 }
 
@@ -129,6 +127,13 @@ std::expected<void, qel::Error> AddBinary(const std::filesystem::path& path,
                                           const codegen::RecompilerConfig& config,
                                           TestProgram& program) {
   const std::string stem = path.stem().string();
+  if (!codegen::IsIdentifier(stem)) {
+    return qel::Fail(
+        qel::Error::kBadInput,
+        "{}: the functions of this binary are named after it, so its name must consist "
+        "of letters, digits and underscores, and not begin with a digit",
+        qel::path_to_utf8(path));
+  }
   QEL_LOG_DEBUG(qel::log::core, "Processing binary file: {}", stem);
   const std::optional<std::string> image = codegen::ReadFileBytes(path);
   if (!image) {

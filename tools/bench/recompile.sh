@@ -35,5 +35,7 @@ compile=$(measure ninja -C "$project/build")
 print "compile the result, on $(nproc) cores" "$compile" \
   "$(awk "BEGIN { printf \"%.0f times recompile\", $compile / $recompile }")"
 
+# A native build of the C program returns 66 as well.
 cd "$project"
-print "run it" "$(measure sh -c 'build/bench --game_data_root="$1"; [ $? = 66 ]' sh "$work")" ""
+run=$(measure sh -c 'build/bench --game_data_root="$1"; [ $? = 66 ]' sh "$work")
+print "run it" "$run" ""

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
+#include <cstring>
 #include <system_error>
 #include <utility>
 
@@ -76,7 +78,8 @@ bool OutputFolder::Flush(OutputChanges& changes) {
       QEL_LOG_TRACE(log::codegen, "Wrote {} bytes to {}", content.size(), path_to_utf8(path));
       changes.written.push_back(name);
     } else {
-      QEL_LOG_ERROR(log::codegen, "Failed to write {}", path_to_utf8(path));
+      QEL_LOG_ERROR(log::codegen, "Failed to write {}: {}", path_to_utf8(path),
+                    std::strerror(errno));
       complete = false;
     }
   }

@@ -204,7 +204,8 @@ std::expected<LoadedModules, Error> LoadModules(const ManifestConfig& manifest,
   }
   status = runtime.LoadXexImage(images->front().guest_path);
   if (status != status::kSuccess) {
-    return Fail(Error::kFailed, "Failed to load entrypoint XEX: {:#x}", status);
+    return Fail(Error::kFailed, "Failed to load entrypoint XEX: {:#x} ({})", status,
+                path_to_utf8(images->front().file));
   }
   system::KernelState& kernel = *runtime.kernel_state();
   for (std::size_t i = 0; i < targets.size(); ++i) {
@@ -212,7 +213,10 @@ std::expected<LoadedModules, Error> LoadModules(const ManifestConfig& manifest,
     const bool is_library = i != 0;
     auto module = is_library ? kernel.LoadUserModule((*images)[i].guest_path, false)
                              : kernel.GetExecutableModule();
-    if (!module) return Fail(Error::kFailed, "Failed to load DLL module: {}", target.name);
+    if (!module) {
+      return Fail(Error::kFailed, "Failed to load DLL module: {} ({})", target.name,
+                  path_to_utf8((*images)[i].file));
+    }
     if (!module->xex_module()) {
       return Fail(Error::kFailed, "Not a XEX image: {}", path_to_utf8((*images)[i].file));
     }

@@ -4,6 +4,8 @@
 #include <qel/path.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <nlohmann/json.hpp>
 #include <string>
 
@@ -66,7 +68,8 @@ std::expected<void, Error> WriteLibraryFiles(const ManifestConfig& manifest,
     const fs::path path = folder / file_name;
     const WriteOutcome outcome = WriteFileIfChanged(path, templates.render(template_id, data));
     if (outcome == WriteOutcome::kFailed) {
-      return Fail(Error::kFailed, "Failed while writing {}", path_to_utf8(path));
+      return Fail(Error::kFailed, "Failed while writing {}: {}", path_to_utf8(path),
+                  std::strerror(errno));
     }
     QEL_LOG_TRACE(log::codegen, "Wrote {}", path_to_utf8(path));
     auto& list = outcome == WriteOutcome::kWritten ? changes.written : changes.unchanged;
@@ -93,12 +96,14 @@ std::expected<void, Error> WriteProjectOutputs(const ManifestConfig& manifest,
   inputs.erase(repeated.begin(), repeated.end());
   const fs::path stamp_file = folder / "codegen.build.stamp";
   if (!WriteDepFile(folder / "codegen.d", stamp_file, inputs)) {
-    return Fail(Error::kFailed, "Failed to write {}", path_to_utf8(folder / "codegen.d"));
+    return Fail(Error::kFailed, "Failed to write {}: {}", path_to_utf8(folder / "codegen.d"),
+                std::strerror(errno));
   }
   // Written even when it is the same, because the build compares times; and last, so that the build
   // starts again after a failure.
   if (!WriteFile(stamp_file, stamp)) {
-    return Fail(Error::kFailed, "Failed to write {}", path_to_utf8(stamp_file));
+    return Fail(Error::kFailed, "Failed to write {}: {}", path_to_utf8(stamp_file),
+                std::strerror(errno));
   }
   return {};
 }

@@ -2,6 +2,7 @@
 
 #include <qel/filesystem/host_file.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <system_error>
 
@@ -27,8 +28,10 @@ bool WriteFile(const std::filesystem::path& path, std::string_view content) {
   // What is still buffered may fail to reach the disk.
   if (std::fclose(file) == 0 && is_whole) return true;
   // A missing file makes a build ask for it again; half of one would be compiled.
+  const int reason = errno;
   std::error_code ignored;
   std::filesystem::remove(path, ignored);
+  errno = reason;
   return false;
 }
 

@@ -11,7 +11,7 @@ namespace qel::codegen {
 // Nothing when the file cannot be read.
 std::optional<std::string> ReadFileBytes(const std::filesystem::path& path);
 
-// A file that cannot be written whole is deleted.
+// A file that cannot be written whole is deleted, and errno says what was wrong.
 bool WriteFile(const std::filesystem::path& path, std::string_view content);
 
 enum class WriteOutcome { kFailed, kUnchanged, kWritten };

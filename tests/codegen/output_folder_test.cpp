@@ -5,6 +5,7 @@
 #include <catch2/catch_test_macros.hpp>
 #include <csignal>
 
+#include "captured_log.h"
 #include "temp_dir.h"
 
 namespace qel::codegen {
@@ -93,8 +94,10 @@ TEST_CASE("a full disk leaves the module out of date") {
   };
   OutputChanges changes;
   {
+    const test::CapturedLog log;
     const FullDisk full(5000);
     CHECK_FALSE(flush(changes));
+    CHECK(log.Messages().back().ends_with("/game_pch.h: File too large"));
   }
   CHECK(changes.written == Names{"game_init.h"});
   CHECK(changes.deleted.empty());

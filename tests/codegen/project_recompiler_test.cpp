@@ -132,7 +132,7 @@ TEST_CASE("a project that cannot be recompiled is left alone, with the reason") 
        "9: Module 'a' [84000000, 84030000) overlaps 'c' [84000000, 84030000)"},
       {"[entrypoint]\nfile_path = \"game_manifest.toml\"\nout_directory_path = \"out\"\n",
        {},
-       "1: Failed to load entrypoint XEX: 0xc0000002"},
+       "1: Failed to load entrypoint XEX: 0xc0000002 (ROOT/game_manifest.toml)"},
   };
   for (const auto& [tables, targets, error] : cases) {
     INFO(error);

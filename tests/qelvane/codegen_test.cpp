@@ -33,6 +33,13 @@ TEST_CASE("codegen finds the manifest of the working folder") {
     CHECK(result.status == 1);
     CHECK(result.output.contains(output));
   }
+
+  const TempDir dir;
+  dir.Write("x_manifest.toml", "[project]\nname = \"x\n");
+  const ProgramResult result = RunIn(dir, "codegen");
+  CHECK(result.status == 1);
+  CHECK(result.output.contains("Failed: Cannot read manifest "));
+  CHECK(result.output.contains("x_manifest.toml: line 2, "));
 }
 
 TEST_CASE("codegen does what is needed and says what it did") {

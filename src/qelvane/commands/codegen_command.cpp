@@ -16,6 +16,7 @@
 
 #include "codegen/manifest.h"
 #include "codegen/project_recompiler.h"
+#include "core/toml_file.h"
 #include "qelvane/commands/project_scan.h"
 #include "qelvane/console.h"
 #include "qelvane/progress_view.h"
@@ -125,6 +126,9 @@ std::expected<void, Error> Codegen(const CodegenArgs& args, bool force) {
     path = std::move(*discovered);
   }
   QEL_LOG_TRACE(qel::log::core, "Generating code with config: {}", path_to_utf8(path));
+  if (const auto text = qel::ReadTomlFile(path); !text) {
+    return Fail(Error::kBadInput, "Cannot read manifest {}: {}", path_to_utf8(path), text.error());
+  }
   if (!ManifestConfig::IsManifest(path)) {
     return Fail(Error::kBadInput,
                 "{} is not a manifest: no [project] section. Pre-manifest single-file configs are "

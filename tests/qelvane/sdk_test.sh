@@ -22,10 +22,21 @@ cd "$work/my games"
 cd project
 cmake -S . -B build -G Ninja -DCMAKE_CXX_COMPILER="$compiler" -DCMAKE_BUILD_TYPE=Release "$package"
 cmake --build build --target MyGame_codegen
+
+# The function that loads the library is replaced by the game's own, which calls it.
+function=$(awk -F'[()]' '/^DEFINE_QEL_FUNC/ { name = $2 } /XexLoadImage/ { print name; exit }' generated/*/MyGame_recomp.0.cpp)
+cat >>src/main.cpp <<END
+QEL_EXTERN($function) {
+  __imp__$function(ctx, base);
+  ctx.r3.u64 += 42;
+}
+END
 cmake build
 cmake --build build
 
 mv build/*.so build/MyGame "$work/moved"
 cd "$work/moved"
-./MyGame --game_data_root="$work/my games/Guest's" --user_data_root="$work/saves" | tee log
+status=0
+./MyGame --game_data_root="$work/my games/Guest's" --user_data_root="$work/saves" | tee log || status=$?
 grep "3 \* 5 + 1 = 16" log
+[ "$status" = 42 ]

@@ -242,8 +242,8 @@ bool KernelState::RunLibraryEntryPoint(const UserModule& module, bool attach) {
 
 void KernelState::UnloadUserModule(const object_ref<UserModule>& module, bool run_entry_point) {
   if (run_entry_point) RunLibraryEntryPoint(*module, false);
-  const auto lock = global_critical_region::Acquire();
   const auto info = FindRecompiledModule(module->path());
+  const auto lock = global_critical_region::Acquire();
   const auto library = info ? module_libraries_.find(info->guest_path) : module_libraries_.end();
   if (library != module_libraries_.end()) {
     if (const auto thunks = dispatcher_->UnregisterModule(info->guest_path)) {

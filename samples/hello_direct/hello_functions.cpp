@@ -18,7 +18,7 @@ DEFINE_QEL_FUNC(xstart) {
 	// stwu r1,-96(r1)
 	ea = -96 + ctx.r1.u32;
 	QEL_STORE_U32(ea, ctx.r1.u32);
-	ctx.r1.u32 = ea;
+	ctx.r1.u64 = ea;
 	// mtctr r3
 	ctx.ctr.u64 = ctx.r3.u64;
 	// lis r3,-32256

@@ -134,11 +134,11 @@ TEST_CASE("loads and stores name their address and write it back last") {
       {0xAC61FFFE, "lhau r3,-2(r1)",
        "\tea = -2 + ctx.r1.u32;\n"
        "\tctx.r3.s64 = int16_t(QEL_LOAD_U16(ea));\n"
-       "\tctx.r1.u32 = ea;\n"},
+       "\tctx.r1.u64 = ea;\n"},
       {0x7C60262C, "lhbrx r3,0,r4",
        "\tctx.r3.u64 = __builtin_bswap16(QEL_LOAD_U16(ctx.r4.u32));\n"},
       {0x9421FFF0, "stwu r1,-16(r1)",
-       "\tea = -16 + ctx.r1.u32;\n\tQEL_STORE_U32(ea, ctx.r1.u32);\n\tctx.r1.u32 = ea;\n"},
+       "\tea = -16 + ctx.r1.u32;\n\tQEL_STORE_U32(ea, ctx.r1.u32);\n\tctx.r1.u64 = ea;\n"},
       {0xBFC1FFF8, "stmw r30,-8(r1)",
        "\tea = ctx.r1.u32 + -8;\n"
        "\tQEL_STORE_U32(ea + 0, ctx.r30.u32);\n"
@@ -155,7 +155,7 @@ TEST_CASE("loads and stores name their address and write it back last") {
        "\ttemp.f32 = float(ctx.f1.f64);\n"
        "\tea = ctx.r3.u32 + ctx.r4.u32;\n"
        "\tQEL_STORE_U32(ea, temp.u32);\n"
-       "\tctx.r3.u32 = ea;\n"},
+       "\tctx.r3.u64 = ea;\n"},
       {0x7C64298E, "stvewx v3,r4,r5",
        "\tea = (ctx.r4.u32 + ctx.r5.u32) & ~0x3;\n"
        "\tQEL_STORE_U32(ea, ctx.v3.u32[3 - ((ea & 0xF) >> 2)]);\n"},

@@ -201,9 +201,9 @@ void KeepSummaryOverflow(const Trial& trial, GuestState& after) {
   after.cr = (after.cr & ~0x10000000u) | (trial.before.cr & 0x10000000);
 }
 
-void KeepUpperHalfOfBase(const Trial& trial, GuestState& after) {
+void ClearUpperHalfOfBase(const Trial& trial, GuestState& after) {
   const u32 base = FieldOf(Operand::RA).Read(trial.words[1]);
-  after.r[base] = (trial.before.r[base] & 0xFFFFFFFF00000000) | static_cast<u32>(after.r[base]);
+  after.r[base] = static_cast<u32>(after.r[base]);
 }
 
 void LoadWholeBlock(const Trial& trial, GuestState& after) {
@@ -268,7 +268,7 @@ const Simplification kSimplifications[] = {
     {"an address has 32 bits",
      {"lbzux", "lhzux", "lhaux", "lwzux", "lwaux", "ldux", "stbux", "sthux", "stwux", "stdux",
       "lfsux", "lfdux", "stfsux", "stfdux"},
-     KeepUpperHalfOfBase},
+     ClearUpperHalfOfBase},
     {"the elements beside the addressed one are open",
      {"lvebx", "lvehx", "lvewx", "lvewx128"},
      LoadWholeBlock},

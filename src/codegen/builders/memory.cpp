@@ -5,7 +5,9 @@
 // the view of the register.
 //
 // Operands are register, displacement, base, or register, base, index. The forms with update also
-// write the address back to the base register, last, and read register 0 as any other.
+// write the address back to the base register, last, and read register 0 as any other. They write
+// the whole register: the guest leaves the upper half open, and a host processor that reads 64 bits
+// right after it stored 32 of them has to wait, in every function that makes a stack frame.
 
 namespace qel::codegen {
 namespace {
@@ -17,11 +19,11 @@ constexpr std::string_view kLoadIndexed = "\t$g0.u64 = QEL_$mmx$x($a1$g2.u32);";
 constexpr std::string_view kLoadUpdate =
     "\t$ea = $i1 + $g2.u32;\n"
     "\t$g0.u64 = QEL_$x($ea);\n"
-    "\t$g2.u32 = $ea;";
+    "\t$g2.u64 = $ea;";
 constexpr std::string_view kLoadUpdateIndexed =
     "\t$ea = $g1.u32 + $g2.u32;\n"
     "\t$g0.u64 = QEL_$x($ea);\n"
-    "\t$g1.u32 = $ea;";
+    "\t$g1.u64 = $ea;";
 
 // Sign-extending: $y is the type that does it.
 constexpr std::string_view kLoadAlgebraic = "\t$g0.s64 = $y(QEL_$x($a2$i1));";
@@ -29,22 +31,22 @@ constexpr std::string_view kLoadAlgebraicIndexed = "\t$g0.s64 = $y(QEL_$x($a1$g2
 constexpr std::string_view kLoadAlgebraicUpdate =
     "\t$ea = $i1 + $g2.u32;\n"
     "\t$g0.s64 = $y(QEL_$x($ea));\n"
-    "\t$g2.u32 = $ea;";
+    "\t$g2.u64 = $ea;";
 constexpr std::string_view kLoadAlgebraicUpdateIndexed =
     "\t$ea = $g1.u32 + $g2.u32;\n"
     "\t$g0.s64 = $y(QEL_$x($ea));\n"
-    "\t$g1.u32 = $ea;";
+    "\t$g1.u64 = $ea;";
 
 constexpr std::string_view kStore = "\tQEL_$mmd$x($a2$i1, $g0.$y);";
 constexpr std::string_view kStoreIndexed = "\tQEL_$mmx$x($a1$g2.u32, $g0.$y);";
 constexpr std::string_view kStoreUpdate =
     "\t$ea = $i1 + $g2.u32;\n"
     "\tQEL_$x($ea, $g0.$y);\n"
-    "\t$g2.u32 = $ea;";
+    "\t$g2.u64 = $ea;";
 constexpr std::string_view kStoreUpdateIndexed =
     "\t$ea = $g1.u32 + $g2.u32;\n"
     "\tQEL_$mmx$x($ea, $g0.$y);\n"
-    "\t$g1.u32 = $ea;";
+    "\t$g1.u64 = $ea;";
 
 void Stmw(BuilderContext& builder, const Emitter&) {
   const u32 first = builder.operand(0);
@@ -132,19 +134,19 @@ constexpr Emitter kEmitters[] = {
      "\t$ea = $i1 + $g2.u32;\n"
      "\t$temp.u32 = QEL_LOAD_U32($ea);\n"
      "\t$f0.f64 = double($temp.f32);\n"
-     "\t$g2.u32 = $ea;"},
+     "\t$g2.u64 = $ea;"},
     {{kLfsux},
      Scalar,
      "\t$ea = $g1.u32 + $g2.u32;\n"
      "\t$temp.u32 = QEL_LOAD_U32($ea);\n"
      "\t$f0.f64 = double($temp.f32);\n"
-     "\t$g1.u32 = $ea;"},
+     "\t$g1.u64 = $ea;"},
     {{kLfd}, Scalar, "\t$f0.u64 = QEL_LOAD_U64($a2$i1);"},
     {{kLfdx}, Scalar, "\t$f0.u64 = QEL_LOAD_U64($a1$g2.u32);"},
-    {{kLfdu}, Scalar, "\t$ea = $i1 + $g2.u32;\n\t$f0.u64 = QEL_LOAD_U64($ea);\n\t$g2.u32 = $ea;"},
+    {{kLfdu}, Scalar, "\t$ea = $i1 + $g2.u32;\n\t$f0.u64 = QEL_LOAD_U64($ea);\n\t$g2.u64 = $ea;"},
     {{kLfdux},
      Scalar,
-     "\t$ea = $g1.u32 + $g2.u32;\n\t$f0.u64 = QEL_LOAD_U64($ea);\n\t$g1.u32 = $ea;"},
+     "\t$ea = $g1.u32 + $g2.u32;\n\t$f0.u64 = QEL_LOAD_U64($ea);\n\t$g1.u64 = $ea;"},
 
     {{kStfs},
      Scalar,
@@ -159,19 +161,19 @@ constexpr Emitter kEmitters[] = {
      "\t$ea = $i1 + $g2.u32;\n"
      "\t$temp.f32 = float($f0.f64);\n"
      "\tQEL_STORE_U32($ea, $temp.u32);\n"
-     "\t$g2.u32 = $ea;"},
+     "\t$g2.u64 = $ea;"},
     {{kStfsux},
      Scalar,
      "\t$temp.f32 = float($f0.f64);\n"
      "\t$ea = $g1.u32 + $g2.u32;\n"
      "\tQEL_$mmxSTORE_U32($ea, $temp.u32);\n"
-     "\t$g1.u32 = $ea;"},
+     "\t$g1.u64 = $ea;"},
     {{kStfd}, Scalar, "\tQEL_$mmdSTORE_U64($a2$i1, $f0.u64);"},
     {{kStfdx}, Scalar, "\tQEL_$mmxSTORE_U64($a1$g2.u32, $f0.u64);"},
-    {{kStfdu}, Scalar, "\t$ea = $i1 + $g2.u32;\n\tQEL_STORE_U64($ea, $f0.u64);\n\t$g2.u32 = $ea;"},
+    {{kStfdu}, Scalar, "\t$ea = $i1 + $g2.u32;\n\tQEL_STORE_U64($ea, $f0.u64);\n\t$g2.u64 = $ea;"},
     {{kStfdux},
      Scalar,
-     "\t$ea = $g1.u32 + $g2.u32;\n\tQEL_STORE_U64($ea, $f0.u64);\n\t$g1.u32 = $ea;"},
+     "\t$ea = $g1.u32 + $g2.u32;\n\tQEL_STORE_U64($ea, $f0.u64);\n\t$g1.u64 = $ea;"},
     {{kStfiwx}, Scalar, "\tQEL_$mmxSTORE_U32($a1$g2.u32, $f0.u32);"},
 
     {{kLwarx}, Line, kLoadReserved, "32"},

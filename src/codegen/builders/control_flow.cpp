@@ -124,10 +124,12 @@ void ConditionalBranch(BuilderContext& builder, const Emitter& emitter) {
   builder.emit_conditional_branch(emitter.text, builder.operand(1));
 }
 
+// The whole register counts, but only its low word is tested. In a local variable the upper half
+// dies with the function, and the host's loops are shorter when it stays as it is.
 template <std::size_t kTarget>
 void CountingBranch(BuilderContext& builder, const Emitter& emitter) {
   const u32 target = builder.operand(kTarget);
-  builder.emit_text("\t--$ctr.u64;");
+  builder.emit_text(builder.environment.config->ctr_as_local ? "\t--$ctr.u32;" : "\t--$ctr.u64;");
   if (IsInFunction(builder, target)) return builder.emit_conditional_goto(emitter.text, target);
   QEL_LOG_WARN(log::codegen, "{} at {:X} branches outside function to {:X}",
                builder.insn.opcode->name, builder.address, target);
@@ -166,7 +168,6 @@ constexpr Emitter kEmitters[] = {
     {{kBsolr}, Line, "\tif ($c0.so) return;"},
     {{kBnslr}, Line, "\tif (!$c0.so) return;"},
 
-    // The whole register counts, but only its low word is tested.
     {{kBdz}, CountingBranch<0>, "$ctr.u32 == 0"},
     {{kBdnz}, CountingBranch<0>, "$ctr.u32 != 0"},
     {{kBdzf}, CountingBranch<1>, "$ctr.u32 == 0 && !$b0"},

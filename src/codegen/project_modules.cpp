@@ -79,7 +79,7 @@ struct Image {
 // The file that the module is recompiled from, or nothing.
 std::optional<fs::path> FindImage(const ManifestConfig& manifest, const ModuleTarget& target) {
   const fs::path file = ResolveHostPath(manifest.manifest_dir / to_path(target.config.file_path));
-  return fs::exists(file) ? std::optional(fs::canonical(file)) : std::nullopt;
+  return fs::is_regular_file(file) ? std::optional(fs::canonical(file)) : std::nullopt;
 }
 
 std::expected<fs::path, Error> FindGameRoot(const ManifestConfig& manifest,

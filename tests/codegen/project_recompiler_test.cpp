@@ -118,6 +118,7 @@ TEST_CASE("a project that cannot be recompiled is left alone, with the reason") 
       {"[entrypoint]\nfile_path = \"none.xex\"\n",
        {},
        "1: Entrypoint XEX not found: ROOT/none.xex"},
+      {"[entrypoint]\nfile_path = \"empty\"\n", {}, "1: Entrypoint XEX not found: ROOT/empty"},
       {"game_root = \"game_manifest.toml\"\n" + entrypoint,
        {},
        "9: [project].game_root 'ROOT/game_manifest.toml' does not resolve to a directory"},

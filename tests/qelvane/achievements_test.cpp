@@ -89,6 +89,7 @@ TEST_CASE("an image without achievements leaves nothing behind") {
       {plain, "No XDBF resource found in XEX (title_id section absent)"},
       {broken, "Failed to load XEX '" + broken.string() + "': 0xc0000001"},
       {"nowhere.xex", "XEX not found: nowhere.xex"},
+      {dir.path(), "XEX not found: " + dir.path().string()},
   };
   for (const auto& [path, message] : cases) {
     const auto result = InitAchievements({.xex_path = path, .output_dir = out});

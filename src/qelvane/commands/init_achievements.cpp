@@ -102,7 +102,9 @@ void WriteIcons(const XdbfGameData& data, const fs::path& folder) {
 std::expected<void, Error> InitAchievements(const InitAchievementsArgs& args) {
   std::error_code error;
   const fs::path xex = fs::canonical(qel::to_path(args.xex_path), error);
-  if (error) return Fail(Error::kFailed, "XEX not found: {}", args.xex_path);
+  if (error || !fs::is_regular_file(xex)) {
+    return Fail(Error::kFailed, "XEX not found: {}", args.xex_path);
+  }
   const fs::path folder =
       args.output_dir.empty() ? xex.parent_path() : fs::absolute(qel::to_path(args.output_dir));
 

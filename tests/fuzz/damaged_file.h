@@ -5,6 +5,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <span>
 #include <string>
@@ -42,7 +43,8 @@ class DamagedFile {
       const std::size_t place = (take() | take() << 8) % (lines_.size() * kLine);
       std::string bytes(take() % 8 + 1, '\0');
       for (char& byte : bytes) byte = static_cast<char>(take());
-      const std::size_t offset = lines_[place / kLine] + place % kLine;
+      // The last line may be short.
+      const std::size_t offset = std::min(lines_[place / kLine] + place % kLine, sound_.size() - 1);
       Write(offset, bytes);
       changed_.push_back({offset, bytes.size()});
     }

@@ -136,7 +136,7 @@ void RegisterConfiguredFunctions(CodegenContext& context) {
   for (const auto& [address, function] : context.config.functions) {
     const u32 size = function.sizeAt(address);
     FunctionNode* node = context.graph.addFunction(address, size, FunctionAuthority::config);
-    // An import that is stronger keeps the name under which the runtime defines it.
+    // Without a new name an import keeps the one under which the runtime defines it.
     if (!function.name.empty()) node->setName(function.name);
     if (function.share_registers) node->share_registers = true;
     if (function.parent != 0) context.graph.registerChunk(address, size);

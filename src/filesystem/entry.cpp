@@ -31,8 +31,15 @@ Entry::~Entry() = default;
 
 bool Entry::is_read_only() const { return device_->is_read_only(); }
 
+const std::vector<std::unique_ptr<Entry>>& Entry::children() {
+  const auto lock = global_critical_region::Acquire();
+  EnsureListed();
+  return children_;
+}
+
 Entry* Entry::GetChild(std::string_view name) {
   const auto lock = global_critical_region::Acquire();
+  EnsureListed();
   if (Entry* child = FindKnownChild(name)) return child;
   if (!is_entry_name(name)) return nullptr;
   DiscoverChild(name);
@@ -55,6 +62,7 @@ Entry* Entry::ResolvePath(std::string_view path) {
 
 Entry* Entry::IterateChildren(const WildcardEngine& engine, u64* cursor) {
   const auto lock = global_critical_region::Acquire();
+  EnsureListed();
   auto child = std::ranges::lower_bound(children_, *cursor, {}, &Entry::Position);
   for (; child != children_.end(); ++child) {
     *cursor = (*child)->position_ + 1;
@@ -120,7 +128,7 @@ void Entry::Dump(string::StringBuffer* buffer, int indent) {
   buffer->Append(' ', indent);
   buffer->Append(name_);
   buffer->Append('\n');
-  for (const auto& child : children_) child->Dump(buffer, indent + 2);
+  for (const auto& child : children()) child->Dump(buffer, indent + 2);
 }
 
 Entry* Entry::AddChild(std::unique_ptr<Entry> child) {

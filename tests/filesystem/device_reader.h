@@ -29,7 +29,7 @@ inline std::optional<std::string> ReadFile(filesystem::Device& device, std::stri
 }
 
 // The paths of all entries, each folder before its content.
-inline std::vector<std::string> ListPaths(const filesystem::Entry& folder) {
+inline std::vector<std::string> ListPaths(filesystem::Entry& folder) {
   std::vector<std::string> paths;
   for (const auto& child : folder.children()) {
     paths.push_back(child->path());

@@ -53,7 +53,7 @@ OpenedFile Open(VirtualFileSystem& vfs, const std::string& path, FileDisposition
 }
 
 void List(VirtualFileSystem& vfs, const std::string& path) {
-  const Entry* folder = vfs.ResolvePath("probe:\\" + path);
+  Entry* folder = vfs.ResolvePath("probe:\\" + path);
   if (!folder) throw std::runtime_error("there is no " + path);
   for (const auto& entry : folder->children()) {
     fmt::print("{:>12}  {}{}\n", entry->size(), entry->name(), entry->is_directory() ? "\\" : "");

@@ -54,7 +54,7 @@ class Entry {
   u64 create_timestamp() const { return create_timestamp_; }
   u64 access_timestamp() const { return access_timestamp_; }
   u64 write_timestamp() const { return write_timestamp_; }
-  const std::vector<std::unique_ptr<Entry>>& children() const { return children_; }
+  const std::vector<std::unique_ptr<Entry>>& children();
   bool is_directory() const { return attributes_ & kAttributeDirectory; }
   bool is_read_only() const;
 
@@ -111,8 +111,10 @@ class Entry {
   Entry(Device* device, Entry* parent, std::string_view path);
 
   // The device's part of the operations above. They run inside the global critical region, after
-  // the general conditions were checked. The caller changes the tree; only `DiscoverChild`, which
-  // is asked for names that the tree lacks, adds what it finds itself.
+  // the general conditions were checked. The caller changes the tree. Only these two add what they
+  // find themselves: `EnsureListed`, called before anybody looks at the children, and
+  // `DiscoverChild`, asked for names that the tree lacks.
+  virtual void EnsureListed() {}
   virtual void DiscoverChild(std::string_view /*name*/) {}
   virtual std::unique_ptr<Entry> CreateEntryInternal(std::string_view /*name*/,
                                                      u32 /*attributes*/) {

@@ -24,8 +24,7 @@ class HostPathEntry final : public Entry {
  public:
   HostPathEntry(HostPathDevice* device, HostPathEntry* parent, const FileInfo& info);
 
-  // Adds what the host folder holds and the tree does not, with everything below.
-  void List();
+  void EnsureListed() override;
   // Stores the size that an open file of this entry has now.
   void RefreshSize(const FileHandle& file);
 
@@ -58,12 +57,15 @@ class HostPathEntry final : public Entry {
 
   bool Set(u64* field, u64 value);
   void StoreSize(u64 size);
+  // Adds what the host folder holds and the tree does not.
+  void List();
   void AddFound(const FileInfo& info);
   bool IsOwnAncestor(const std::filesystem::path& path) const;
   // Changes whenever an entry of the host folder comes or goes.
   u64 FolderTime() const;
 
   std::filesystem::path host_name_;
+  bool is_listed_ = false;
   u64 listed_time_ = 0;  // `FolderTime` when all that the folder held was in the tree.
 };
 
@@ -143,6 +145,13 @@ std::filesystem::path HostPathEntry::HostPathOf(const std::filesystem::path& nam
   return folder.empty() ? folder : folder / name;
 }
 
+// Not before somebody looks: a game may lie in a folder with half of the host's files below it.
+void HostPathEntry::EnsureListed() {
+  if (is_listed_ || !is_directory()) return;
+  is_listed_ = true;
+  List();
+}
+
 void HostPathEntry::List() {
   // Read first: what changes during the listing calls for another one.
   listed_time_ = FolderTime();
@@ -155,8 +164,7 @@ void HostPathEntry::List() {
 void HostPathEntry::AddFound(const FileInfo& info) {
   const bool is_folder = info.type == FileInfo::Type::kDirectory;
   if (is_folder && IsOwnAncestor(HostPathOf(info.name))) return;
-  Entry* child = AddChild(std::make_unique<HostPathEntry>(host_device(), this, info));
-  if (is_folder) static_cast<HostPathEntry*>(child)->List();
+  AddChild(std::make_unique<HostPathEntry>(host_device(), this, info));
 }
 
 // Links may lead back up, and a tree that followed them would have no end.
@@ -315,7 +323,7 @@ bool HostPathDevice::Initialize() {
     return false;
   }
   auto root = std::make_unique<HostPathEntry>(this, nullptr, info);
-  root->List();
+  root->EnsureListed();
   root_entry_ = std::move(root);
   return true;
 }

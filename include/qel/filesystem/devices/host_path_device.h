@@ -6,9 +6,9 @@
 
 namespace qel::filesystem {
 
-// A folder of the host. Its tree is read when it is mounted; what appears in the folder later is
-// found when the guest asks for it by name, in any spelling of the case. Nothing the guest asks for
-// leaves the folder, except by links that lie in it.
+// A folder of the host. It is listed when it is mounted, each folder in it when the guest first
+// looks into that one; what appears there later is found when the guest asks for it by name, in any
+// spelling of the case. Nothing the guest asks for leaves the folder, except by links in it.
 class HostPathDevice : public Device {
  public:
   // With `allow_share_delete` the guest may delete and move files that are open.

@@ -31,8 +31,9 @@ if(QEL_SANITIZE)
   execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=libclang_rt.asan-x86_64.so
     OUTPUT_VARIABLE sanitizer_library OUTPUT_STRIP_TRAILING_WHITESPACE)
   cmake_path(GET sanitizer_library PARENT_PATH sanitizer_folder)
-  target_link_options(qel_options INTERFACE
-    -fsanitize=address,undefined -shared-libsan -Wl,-rpath,${sanitizer_folder})
+  # A program must link it too when only its libraries were built so.
+  set(qel_sanitizer_link_options -fsanitize=address,undefined -shared-libsan -Wl,-rpath,${sanitizer_folder})
+  target_link_options(qel_options INTERFACE ${qel_sanitizer_link_options})
 endif()
 
 # One folder of a library: objects that tests may link alone and that the library takes whole, so that what

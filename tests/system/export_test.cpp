@@ -102,7 +102,8 @@ TEST_CASE("guest pointers arrive as host pointers, and 0 as null") {
   CHECK(guest.memory[0x11] == 0);
   CHECK(guest.ctx.r3.u64 == 0x10);
   // The windows on physical memory lie in a row with everything else.
-  CHECK(qel::memory::GuestPtr<u8*>(guest.memory, 0xE0000010) == guest.memory + 0xE0000010);
+  u8* const base = guest.memory;
+  CHECK(qel::memory::GuestPtr<u8*>(base, 0xE0000010) == base + 0xE0000010);
 }
 
 TEST_CASE("a stub answers only when it was told what") {

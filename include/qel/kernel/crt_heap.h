@@ -2,8 +2,9 @@
 
 #include <qel/types.h>
 
+#include <array>
 #include <atomic>
-#include <vector>
+#include <span>
 
 namespace qel::memory {
 class Memory;
@@ -26,7 +27,7 @@ struct HeapDiagnostics {
 // is one heap for the process. It hands out guest memory from segments, which it takes from the
 // guest's virtual memory as it needs them and keeps until the process ends.
 //
-// Any thread may call it and free any block. Guest memory is touched under the lock, which is safe
+// Any thread may call it and free any block. Guest memory is touched under locks, which is safe
 // because nobody watches this part of it.
 class QelHeap {
  public:
@@ -42,7 +43,7 @@ class QelHeap {
   u32 Realloc(u32 guest_address, u32 size, bool zero);
 
   bool InHeap(u32 guest_address) const;
-  HeapDiagnostics GetDiagnostics() const;
+  HeapDiagnostics GetDiagnostics();
 
  private:
   struct HeapSegment {
@@ -52,11 +53,11 @@ class QelHeap {
   };
   struct BlockHeader;
 
-  // A block is ready in less time than a thread takes to fall asleep, so who finds the lock taken
+  // A block is ready in less time than a thread takes to fall asleep, so who finds a lock taken
   // tries again for a while.
   class Lock {
    public:
-    explicit Lock(const QelHeap& heap);
+    explicit Lock(std::atomic<u32>& state);
     ~Lock();
     Lock(const Lock&) = delete;
     Lock& operator=(const Lock&) = delete;
@@ -65,20 +66,52 @@ class QelHeap {
     std::atomic<u32>& state_;
   };
 
-  // These want the lock.
+  // Small blocks that were freed and wait for the next request of their size: threads would spend
+  // most of their time on passing the heap from one processor to the next otherwise. For the
+  // segments they are in use. A thread always takes the same cache.
+  struct alignas(64) Cache {
+    // The sizes of fragments, each twice as large as the one before.
+    static constexpr u32 kSmallest = 64;
+    static constexpr int kSizes = 10;
+    static int IndexOf(u64 size);
+    // Of one size.
+    static constexpr u64 kMaximumCount = 128;
+    static constexpr u64 kMaximumBytes = 256 << 10;
+
+    std::atomic<u32> lock_state = 0;
+    std::array<BlockHeader*, kSizes> blocks = {};
+    std::array<u32, kSizes> counts = {};
+  };
+
+  Cache& OwnCache();
+  // A block of that size from the thread's cache, or 0.
+  u32 AllocCached(u32 size);
+  // Whether the thread's cache has taken the block.
+  bool FreeCached(BlockHeader* header);
+
+  // These want the heap's lock. It comes before that of a cache.
   u32 AllocLocked(u32 size);
+  void* AllocFromSegmentsLocked(std::size_t amount);
   u32 ReallocLocked(u32 guest_address, u32 size, u32* old_size);
+  void FreeLocked(BlockHeader* header);
+  bool EmptyCachesLocked();
   bool AllocateSegmentLocked(u64 size);
   HeapDiagnostics GetDiagnosticsLocked() const;
-  const HeapSegment* FindSegmentByGuestLocked(u32 guest_address) const;
-  // The block's header, or null when no block begins there; and its segment.
-  BlockHeader* FindBlockLocked(u32 guest_address, O1HeapInstance** instance) const;
+
+  std::span<const HeapSegment> segments() const;
+  const HeapSegment* FindSegmentByGuest(u32 guest_address) const;
+  // The block's header, or null when no block begins there.
+  BlockHeader* FindBlock(u32 guest_address) const;
 
   u8* GuestToHost(u32 guest_address) const { return membase_ + guest_address; }
   u32 HostToGuest(const void* host) const;
 
-  mutable std::atomic<u32> lock_state_ = 0;
-  std::vector<HeapSegment> segments_;
+  std::atomic<u32> lock_state_ = 0;
+  std::array<Cache, 16> caches_;
+  // Only ever added to, so that nobody needs the lock for those that are there. The guest's memory
+  // has no room for more.
+  std::array<HeapSegment, 32> segments_ = {};
+  std::atomic<u32> segment_count_ = 0;
   u8* membase_ = nullptr;
   u32 segment_size_ = 0;
   memory::Memory* memory_ = nullptr;

@@ -4,8 +4,10 @@
 #include <qel/system/xmemory.h>
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 #include "kernel/crt/export.h"
 #include "kernel/crt/o1heap.h"
@@ -24,8 +26,12 @@ constexpr u32 kMinimumSegment = 4 << 20;
 // Few segments are searched faster than many.
 constexpr u32 kMinimumGrowth = 64 << 20;
 constexpr u32 kNoBlock = 0xFFFFFFFF;
+constexpr u64 kFreed = ~u64{0};  // Where the header of a live block has its size.
 
 enum LockState : u32 { kFree, kTaken, kAwaited };
+
+// From 1 on, once the thread has used the heap. The access model spares a call for each use.
+[[gnu::tls_model("initial-exec")]] constinit thread_local u32 thread_number = 0;
 
 }  // namespace
 
@@ -34,12 +40,12 @@ constinit QelHeap g_heap;
 // In front of the caller's bytes, in host byte order: only the heap reads it.
 struct QelHeap::BlockHeader {
   u64 size;
-  u64 unused;
+  BlockHeader* next;  // In a cache. Null for live blocks.
 
   u8* data() { return reinterpret_cast<u8*>(this + 1); }
 };
 
-QelHeap::Lock::Lock(const QelHeap& heap) : state_(heap.lock_state_) {
+QelHeap::Lock::Lock(std::atomic<u32>& state) : state_(state) {
   constexpr int kAttempts = 100;
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
     u32 expected = kFree;
@@ -65,14 +71,19 @@ bool QelHeap::Init(u32 size_bytes, memory::Memory* memory) {
     QEL_LOG_ERROR(log::krnl, "qelcrt_heap: virtual_membase is null");
     return false;
   }
-  const Lock lock(*this);
+  const Lock lock(lock_state_);
   memory_ = memory;
   membase_ = memory->virtual_membase();
   segment_size_ = std::max(size_bytes, kMinimumSegment);
-  segments_.clear();
+  segment_count_ = 0;
+  for (Cache& cache : caches_) {
+    const Lock cache_lock(cache.lock_state);
+    cache.blocks = {};
+    cache.counts = {};
+  }
   if (!AllocateSegmentLocked(segment_size_)) return false;
   QEL_LOG_DEBUG(log::krnl, "qelcrt_heap: initialized with {} segment(s), capacity={}MB",
-                segments_.size(), GetDiagnosticsLocked().capacity >> 20);
+                segment_count_.load(), GetDiagnosticsLocked().capacity >> 20);
   return true;
 }
 
@@ -92,7 +103,8 @@ bool QelHeap::AllocateSegmentLocked(u64 size) {
     return false;
   }
   const u32 end = base + static_cast<u32>(size);
-  segments_.push_back({o1heapInit(GuestToHost(base), size), base, end});
+  segments_[segment_count_] = {o1heapInit(GuestToHost(base), size), base, end};
+  ++segment_count_;
   QEL_LOG_DEBUG(log::krnl, "qelcrt_heap: added segment guest=0x{:08X}-0x{:08X} size={}MB", base,
                 end, size >> 20);
   return true;
@@ -100,13 +112,72 @@ bool QelHeap::AllocateSegmentLocked(u64 size) {
 
 u32 QelHeap::Alloc(u32 size, bool zero) { return Realloc(0, size, zero); }
 
+// Threads are spread over the caches in the order of their first requests.
+QelHeap::Cache& QelHeap::OwnCache() {
+  static std::atomic<u32> thread_count = 0;
+  if (!thread_number) thread_number = ++thread_count;
+  return caches_[thread_number % caches_.size()];
+}
+
+int QelHeap::Cache::IndexOf(u64 size) { return std::countr_zero(size / kSmallest); }
+
+u32 QelHeap::AllocCached(u32 size) {
+  const int index = Cache::IndexOf(o1heapFragmentSizeFor(sizeof(BlockHeader) + size));
+  if (index >= Cache::kSizes) return 0;
+  Cache& cache = OwnCache();
+  const Lock lock(cache.lock_state);
+  BlockHeader* const header = cache.blocks[index];
+  if (!header) return 0;
+  cache.blocks[index] = header->next;
+  --cache.counts[index];
+  *header = {size, nullptr};
+  return HostToGuest(header->data());
+}
+
+bool QelHeap::FreeCached(BlockHeader* header) {
+  // The header's own size may have been damaged by the game.
+  const u64 size = o1heapFragmentSizeOf(FindSegmentByGuest(HostToGuest(header))->instance, header);
+  const int index = Cache::IndexOf(size);
+  if (index >= Cache::kSizes) return false;
+  const u64 limit = std::min(Cache::kMaximumCount, Cache::kMaximumBytes / size);
+  Cache& cache = OwnCache();
+  const Lock lock(cache.lock_state);
+  if (cache.counts[index] == limit) return false;
+  header->next = cache.blocks[index];
+  cache.blocks[index] = header;
+  ++cache.counts[index];
+  return true;
+}
+
+// Returns whether they held anything.
+bool QelHeap::EmptyCachesLocked() {
+  bool found = false;
+  for (Cache& cache : caches_) {
+    const Lock lock(cache.lock_state);
+    for (BlockHeader*& blocks : cache.blocks) {
+      found |= blocks != nullptr;
+      while (blocks) FreeLocked(std::exchange(blocks, blocks->next));
+    }
+    cache.counts = {};
+  }
+  return found;
+}
+
+void QelHeap::FreeLocked(BlockHeader* header) {
+  o1heapRelease(FindSegmentByGuest(HostToGuest(header))->instance, header);
+}
+
+void* QelHeap::AllocFromSegmentsLocked(std::size_t amount) {
+  for (const HeapSegment& segment : segments()) {
+    if (void* const block = o1heapAllocate(segment.instance, amount)) return block;
+  }
+  return nullptr;
+}
+
 u32 QelHeap::AllocLocked(u32 size) {
   const std::size_t amount = sizeof(BlockHeader) + size;
-  void* block = nullptr;
-  for (const HeapSegment& segment : segments_) {
-    block = o1heapAllocate(segment.instance, amount);
-    if (block) break;
-  }
+  void* block = AllocFromSegmentsLocked(amount);
+  if (!block && EmptyCachesLocked()) block = AllocFromSegmentsLocked(amount);
   if (!block) {
     const u64 growth = std::max<u64>({segment_size_, kMinimumGrowth, o1heapArenaSize(amount)});
     if (!AllocateSegmentLocked(growth)) {
@@ -114,42 +185,42 @@ u32 QelHeap::AllocLocked(u32 size) {
       QEL_LOG_WARN(log::krnl,
                    "qelcrt_RtlAllocateHeap: o1heapAllocate({}) failed (segments={}, capacity={}MB, "
                    "allocated={}MB, free={}MB, oom_count={}, invariants_ok={})",
-                   size, segments_.size(), numbers.capacity >> 20, numbers.allocated >> 20,
+                   size, segment_count_.load(), numbers.capacity >> 20, numbers.allocated >> 20,
                    (numbers.capacity - numbers.allocated) >> 20, numbers.oom_count,
-                   std::ranges::all_of(segments_, o1heapCheckInvariants, &HeapSegment::instance));
+                   std::ranges::all_of(segments(), o1heapCheckInvariants, &HeapSegment::instance));
       return 0;
     }
-    block = o1heapAllocate(segments_.back().instance, amount);
+    block = o1heapAllocate(segments().back().instance, amount);
   }
   auto* const header = static_cast<BlockHeader*>(block);
-  *header = {size, 0};
+  *header = {size, nullptr};
   return HostToGuest(header->data());
 }
 
 void QelHeap::Free(u32 guest_address) {
   if (guest_address == 0) return;
-  const Lock lock(*this);
-  O1HeapInstance* instance;
-  if (BlockHeader* const header = FindBlockLocked(guest_address, &instance)) {
-    o1heapRelease(instance, header);
-  } else {
+  BlockHeader* const header = FindBlock(guest_address);
+  // Of two threads that free the same block one must be refused.
+  if (!header || std::atomic_ref(header->size).exchange(kFreed) == kFreed) {
     QEL_LOG_WARN(log::krnl, "qelcrt_RtlFreeHeap: skipping OOB ptr 0x{:08X}", guest_address);
+    return;
   }
+  if (FreeCached(header)) return;
+  const Lock lock(lock_state_);
+  FreeLocked(header);
 }
 
 u32 QelHeap::Size(u32 guest_address) {
-  const Lock lock(*this);
-  O1HeapInstance* instance;
-  const BlockHeader* const header = FindBlockLocked(guest_address, &instance);
+  const BlockHeader* const header = FindBlock(guest_address);
   return header ? static_cast<u32>(header->size) : kNoBlock;
 }
 
 u32 QelHeap::Realloc(u32 guest_address, u32 size, bool zero) {
   size = std::max(size, 1u);
   u32 old_size = 0;
-  u32 result;
-  {
-    const Lock lock(*this);
+  u32 result = guest_address == 0 ? AllocCached(size) : 0;
+  if (!result) {
+    const Lock lock(lock_state_);
     result = ReallocLocked(guest_address, size, &old_size);
   }
   // The new bytes are the caller's already, so others need not wait for this.
@@ -161,8 +232,7 @@ u32 QelHeap::Realloc(u32 guest_address, u32 size, bool zero) {
 
 u32 QelHeap::ReallocLocked(u32 guest_address, u32 size, u32* old_size) {
   if (guest_address == 0) return AllocLocked(size);
-  O1HeapInstance* instance;
-  BlockHeader* const header = FindBlockLocked(guest_address, &instance);
+  BlockHeader* const header = FindBlock(guest_address);
   if (!header) {
     QEL_LOG_WARN(log::krnl, "qelcrt_RtlReAllocateHeap: OOB ptr 0x{:08X}, treating as new alloc({})",
                  guest_address, size);
@@ -170,6 +240,7 @@ u32 QelHeap::ReallocLocked(u32 guest_address, u32 size, u32* old_size) {
   }
   *old_size = static_cast<u32>(header->size);
   const std::size_t amount = sizeof(BlockHeader) + size;
+  O1HeapInstance* const instance = FindSegmentByGuest(guest_address)->instance;
   if (void* const block = o1heapReallocate(instance, header, amount)) {
     auto* const resized = static_cast<BlockHeader*>(block);
     resized->size = size;
@@ -181,23 +252,23 @@ u32 QelHeap::ReallocLocked(u32 guest_address, u32 size, u32* old_size) {
     return 0;
   }
   std::memcpy(GuestToHost(moved), header->data(), std::min(*old_size, size));
-  o1heapRelease(instance, header);
+  FreeLocked(header);
   return moved;
 }
 
 bool QelHeap::InHeap(u32 guest_address) const {
-  const Lock lock(*this);
-  return FindSegmentByGuestLocked(guest_address) != nullptr;
+  return FindSegmentByGuest(guest_address) != nullptr;
 }
 
-HeapDiagnostics QelHeap::GetDiagnostics() const {
-  const Lock lock(*this);
+HeapDiagnostics QelHeap::GetDiagnostics() {
+  const Lock lock(lock_state_);
+  EmptyCachesLocked();
   return GetDiagnosticsLocked();
 }
 
 HeapDiagnostics QelHeap::GetDiagnosticsLocked() const {
   HeapDiagnostics sum = {};
-  for (const HeapSegment& segment : segments_) {
+  for (const HeapSegment& segment : segments()) {
     const HeapDiagnostics numbers = o1heapReadDiagnostics(segment.instance);
     sum.capacity += numbers.capacity;
     sum.allocated += numbers.allocated;
@@ -208,26 +279,28 @@ HeapDiagnostics QelHeap::GetDiagnosticsLocked() const {
   return sum;
 }
 
-const QelHeap::HeapSegment* QelHeap::FindSegmentByGuestLocked(u32 guest_address) const {
-  for (const HeapSegment& segment : segments_) {
+std::span<const QelHeap::HeapSegment> QelHeap::segments() const {
+  return {segments_.data(), segment_count_};
+}
+
+const QelHeap::HeapSegment* QelHeap::FindSegmentByGuest(u32 guest_address) const {
+  for (const HeapSegment& segment : segments()) {
     if (guest_address >= segment.guest_base && guest_address < segment.guest_end) return &segment;
   }
   return nullptr;
 }
 
-QelHeap::BlockHeader* QelHeap::FindBlockLocked(u32 guest_address, O1HeapInstance** instance) const {
+QelHeap::BlockHeader* QelHeap::FindBlock(u32 guest_address) const {
   // Blocks begin at multiples of 32, the first one behind the header of its fragment and its own.
   constexpr u32 kAlignment = 32;
-  const HeapSegment* const segment = FindSegmentByGuestLocked(guest_address);
+  const HeapSegment* const segment = FindSegmentByGuest(guest_address);
   if (!segment || guest_address % kAlignment != 0 ||
       guest_address < segment->guest_base + sizeof(O1HeapInstance) + kAlignment) {
     return nullptr;
   }
   auto* const header = reinterpret_cast<BlockHeader*>(GuestToHost(guest_address)) - 1;
   // Releasing twice would spoil the lists of free memory.
-  if (!o1heapIsLive(header)) return nullptr;
-  *instance = segment->instance;
-  return header;
+  return o1heapIsLive(header) && header->size != kFreed ? header : nullptr;
 }
 
 u32 QelHeap::HostToGuest(const void* host) const {

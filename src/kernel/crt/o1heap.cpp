@@ -1,6 +1,7 @@
 #include "kernel/crt/o1heap.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cstdint>
 #include <cstring>
@@ -46,13 +47,14 @@ std::size_t SizeOf(const O1HeapInstance* instance, const Fragment* fragment) {
   return end - reinterpret_cast<const u8*>(fragment);
 }
 
-std::size_t FragmentSizeFor(std::size_t amount) { return std::bit_ceil(amount + kHeaderSize); }
-
 // `left` becomes the neighbour of `right`, which may be null.
 void Link(Fragment* left, Fragment* right) {
   left->next = right;
   if (!right) return;
-  right->prev_and_used = reinterpret_cast<std::uintptr_t>(left) | (right->prev_and_used & kUsed);
+  // Whoever has the right one's block may be asking whether it is in use.
+  std::atomic_ref(right->prev_and_used)
+      .store(reinterpret_cast<std::uintptr_t>(left) | (right->prev_and_used & kUsed),
+             std::memory_order_relaxed);
 }
 
 int BinOf(std::size_t fragment_size) {
@@ -126,8 +128,12 @@ O1HeapInstance* o1heapInit(void* base, std::size_t size) {
   return instance;
 }
 
+std::size_t o1heapFragmentSizeFor(std::size_t amount) {
+  return std::bit_ceil(amount + kHeaderSize);
+}
+
 std::size_t o1heapArenaSize(std::size_t amount) {
-  return sizeof(O1HeapInstance) + FragmentSizeFor(amount);
+  return sizeof(O1HeapInstance) + o1heapFragmentSizeFor(amount);
 }
 
 void* o1heapAllocate(O1HeapInstance* instance, std::size_t amount) {
@@ -135,7 +141,7 @@ void* o1heapAllocate(O1HeapInstance* instance, std::size_t amount) {
   u64 bins = 0;
   std::size_t used_size = 0;
   if (AdmitRequest(instance, amount)) {
-    used_size = FragmentSizeFor(amount);
+    used_size = o1heapFragmentSizeFor(amount);
     bins = instance->nonempty_bin_mask & ~u64{0} << BinOf(used_size);
   }
   if (bins == 0) {
@@ -184,7 +190,7 @@ void* o1heapReallocate(O1HeapInstance* instance, void* pointer, std::size_t amou
   }
   Fragment* const fragment = FragmentOf(pointer);
   const std::size_t old_size = SizeOf(instance, fragment);
-  const std::size_t new_size = FragmentSizeFor(amount);
+  const std::size_t new_size = o1heapFragmentSizeFor(amount);
   if (new_size == old_size) return pointer;
 
   // What the fragment would have with its free neighbours. It moves only when it must.
@@ -215,7 +221,14 @@ void* o1heapReallocate(O1HeapInstance* instance, void* pointer, std::size_t amou
   return BlockOf(start);
 }
 
-bool o1heapIsLive(const void* pointer) { return IsUsed(FragmentOf(pointer)); }
+std::size_t o1heapFragmentSizeOf(const O1HeapInstance* instance, const void* pointer) {
+  return SizeOf(instance, FragmentOf(pointer));
+}
+
+bool o1heapIsLive(const void* pointer) {
+  return std::atomic_ref(FragmentOf(pointer)->prev_and_used).load(std::memory_order_relaxed) &
+         kUsed;
+}
 
 HeapDiagnostics o1heapReadDiagnostics(const O1HeapInstance* instance) {
   return instance->diagnostics;

@@ -31,6 +31,8 @@ O1HeapInstance* o1heapInit(void* base, std::size_t size);
 
 // How much memory a new instance needs to serve one request.
 std::size_t o1heapArenaSize(std::size_t amount);
+// The size of the fragment that serves a request.
+std::size_t o1heapFragmentSizeFor(std::size_t amount);
 
 // Blocks lie at multiples of 16. Null when there is no room, or nothing was asked for.
 void* o1heapAllocate(O1HeapInstance* instance, std::size_t amount);
@@ -38,6 +40,9 @@ void o1heapRelease(O1HeapInstance* instance, void* pointer);
 // The block may move, in either direction. After a failure it is as it was.
 void* o1heapReallocate(O1HeapInstance* instance, void* pointer, std::size_t amount);
 
+// These two may be asked about a caller's own block while others use the instance.
+
+std::size_t o1heapFragmentSizeOf(const O1HeapInstance* instance, const void* pointer);
 // Whether the block has not been released; true for some blocks that have, when their memory is in
 // use again.
 bool o1heapIsLive(const void* pointer);

@@ -118,6 +118,19 @@ TEST_CASE_METHOD(Fixture, "the heap grows by segments that hold what they were m
   });
 }
 
+TEST_CASE_METHOD(Fixture, "small blocks that were freed make room for a large one") {
+  OnThread([&] {
+    REQUIRE(kernel::crt::InitHeap(1, &memory));
+    std::vector<u32> blocks(3000);
+    for (u32& block : blocks) block = Allocate(900);
+    // Those in the middle first, which stay at hand for requests of their size.
+    std::ranges::rotate(blocks, blocks.begin() + 1900);
+    for (const u32 block : blocks) Free(block);
+    CHECK(Allocate(2 * kMegabyte - 32) != 0);
+    CHECK(GetHeap().GetDiagnostics().capacity == 4 * kMegabyte - 576);
+  });
+}
+
 TEST_CASE_METHOD(Fixture, "several threads use the heap at once") {
   REQUIRE(kernel::crt::InitHeap(16, &memory));
   std::atomic<int> damaged = 0;

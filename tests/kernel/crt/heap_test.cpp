@@ -124,7 +124,7 @@ TEST_CASE_METHOD(Fixture, "small blocks that were freed make room for a large on
     std::vector<u32> blocks(3000);
     for (u32& block : blocks) block = Allocate(900);
     // Those in the middle first, which stay at hand for requests of their size.
-    std::ranges::rotate(blocks, blocks.begin() + 1900);
+    std::ranges::rotate(blocks, blocks.begin() + 1950);
     for (const u32 block : blocks) Free(block);
     CHECK(Allocate(2 * kMegabyte - 32) != 0);
     CHECK(GetHeap().GetDiagnostics().capacity == 4 * kMegabyte - 576);

@@ -42,10 +42,22 @@ u32 AddSpecificRights(u32 access) {
   return access;
 }
 
+// Whether the host lets us open another file at all.
+bool CanOpen(Entry* entry) {
+  File* file = nullptr;
+  if (status::Failed(entry->Open(0, &file))) return false;
+  file->Destroy();
+  return true;
+}
+
 // Empties a file, or puts a new one in its place when the host refuses that.
 Entry* Replace(Entry* entry, u32 attributes) {
-  if (entry->is_directory()) return nullptr;
+  if (entry->is_directory() || (attributes & kAttributeDirectory)) return nullptr;
+  // Who writes it anew wants to keep it.
+  entry->set_delete_on_close(false);
   if (entry->Truncate()) return entry;
+  // With too many files open the old one would go and no new one could come.
+  if (!CanOpen(entry)) return nullptr;
   Entry* folder = entry->parent();
   return entry->Delete() ? folder->CreateEntry(entry->name(), attributes) : nullptr;
 }

@@ -42,8 +42,9 @@ XFile::~XFile() {
   // The file may be what keeps the device, and with it the entry.
   const auto device = entry->device()->weak_from_this().lock();
   file_->Destroy();
-  // Refused while others have the entry open; the last of them will try again.
-  if (entry->delete_on_close()) entry->Delete();
+  // Refused while others have the entry open; the last of them will try again. What a folder has
+  // got in the meantime must not go with it.
+  if (entry->delete_on_close() && entry->children().empty()) entry->Delete();
 }
 
 filesystem::Entry* XFile::entry() const { return file_->entry(); }
@@ -128,15 +129,23 @@ void XFile::BeginSearch(std::string_view pattern) {
   searching_ = true;
 }
 
-filesystem::Entry* XFile::NextMatch() {
+const filesystem::Entry* XFile::NextMatch(std::string* name_out) {
   std::lock_guard lock(mutex_);
-  return entry()->IterateChildren(search_pattern_, &search_cursor_);
+  return NextMatchLocked(name_out);
+}
+
+const filesystem::Entry* XFile::NextMatchLocked(std::string* name_out) {
+  const auto region = thread::global_critical_region::Acquire();
+  const filesystem::Entry* const match = entry()->IterateChildren(search_pattern_, &search_cursor_);
+  if (match) *name_out = match->name();
+  return match;
 }
 
 X_STATUS XFile::QueryDirectory(X_FILE_DIRECTORY_INFORMATION* info_out, u32 length,
                                std::string_view pattern, bool restart) {
   if (length < sizeof(X_FILE_DIRECTORY_INFORMATION)) return status::kInfoLengthMismatch;
   const filesystem::Entry* match;
+  std::string name;
   {
     std::lock_guard lock(mutex_);
     if (!searching_ || (restart && !pattern.empty())) {
@@ -144,12 +153,12 @@ X_STATUS XFile::QueryDirectory(X_FILE_DIRECTORY_INFORMATION* info_out, u32 lengt
     }
     restart |= !std::exchange(searching_, true);
     if (restart) search_cursor_ = 0;
-    match = entry()->IterateChildren(search_pattern_, &search_cursor_);
+    match = NextMatchLocked(&name);
   }
   if (!match) return restart ? status::kNoSuchFile : status::kNoMoreFiles;
 
-  const std::string_view name = match->name();
-  const std::string_view stored = name.substr(0, length - sizeof(X_FILE_DIRECTORY_INFORMATION));
+  const std::string_view stored =
+      std::string_view(name).substr(0, length - sizeof(X_FILE_DIRECTORY_INFORMATION));
   *info_out = {
       .creation_time = match->create_timestamp(),
       .last_access_time = match->access_timestamp(),

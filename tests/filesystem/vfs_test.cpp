@@ -2,6 +2,7 @@
 #include <qel/filesystem/devices/null_device.h>
 #include <qel/filesystem/vfs.h>
 #include <qel/filesystem/wildcard.h>
+#include <sys/resource.h>
 
 #include <catch2/catch_test_macros.hpp>
 #include <catch2/generators/catch_generators.hpp>
@@ -304,6 +305,44 @@ TEST_CASE("a rename neither leaves the device nor replaces anything") {
   }
   CHECK(fixture.Host("escaped/file") == "data");
   CHECK(fixture.Host("taken") == "kept");
+}
+
+TEST_CASE("a rename that replaces a file leaves one of the two, however it spells the name") {
+  Fixture fixture;
+  fixture.dir.Write("SAVE.dat", "old");
+  fixture.dir.Write("save.tmp", "new");
+  Entry* written = fixture.vfs.ResolvePath("game:\\save.tmp");
+  CHECK(written->Rename("game:\\Save.dat", true) == status::kSuccess);
+  CHECK(fixture.vfs.ResolvePath("game:\\SAVE.DAT") == written);
+  CHECK(fixture.Host("SAVE.dat") == "new");
+  CHECK_FALSE(fixture.OnHost("Save.dat"));
+}
+
+// While it lives, the host refuses to open another file.
+class TooManyFiles {
+ public:
+  TooManyFiles() {
+    ::getrlimit(RLIMIT_NOFILE, &limit_);
+    const rlimit low = {0, limit_.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &low);
+  }
+  ~TooManyFiles() { ::setrlimit(RLIMIT_NOFILE, &limit_); }
+
+ private:
+  rlimit limit_;
+};
+
+TEST_CASE("with too many files open nothing is lost") {
+  Fixture fixture;
+  fixture.dir.Write("save", "old");
+  fixture.dir.Write("folder/inner", "");
+  {
+    const TooManyFiles too_many_files;
+    CHECK(fixture.Open("game:\\save", FileDisposition::kOverwriteIf) == status::kAccessDenied);
+    CHECK(fixture.vfs.ResolvePath("game:\\folder")->children().empty());
+  }
+  CHECK(fixture.Host("save") == "old");
+  CHECK(fixture.vfs.ResolvePath("game:\\folder")->children().size() == 1);
 }
 
 TEST_CASE("an enumeration misses nothing while it deletes what it finds") {

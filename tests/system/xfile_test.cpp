@@ -30,12 +30,13 @@ struct Fixture : test::KernelFixture {
     kernel->file_system()->RegisterDevice(std::move(device));
   }
 
-  object_ref<XFile> Open(std::string_view path) {
+  object_ref<XFile> Open(std::string_view path,
+                         FileDisposition disposition = FileDisposition::kOpenIf) {
     filesystem::File* file;
     filesystem::FileAction action;
     const u32 access = filesystem::kAccessGenericRead | filesystem::kAccessGenericWrite;
     REQUIRE(kernel->file_system()->OpenFile(nullptr, "\\Device\\Test\\" + std::string(path),
-                                            FileDisposition::kOpenIf, access, false, false, &file,
+                                            disposition, access, false, false, &file,
                                             &action) == 0);
     return make_object<XFile>(kernel, file, true);
   }
@@ -177,6 +178,24 @@ TEST_CASE_METHOD(Fixture, "a file marked for deletion goes with the last object 
   second->ReleaseHandle();
   second.reset();
   CHECK_FALSE(std::filesystem::exists(disk.path() / "file"));
+}
+
+TEST_CASE_METHOD(Fixture, "what is written after its place was marked for deletion stays") {
+  disk.Write("save", "old");
+  std::filesystem::create_directory(disk.path() / "folder");
+  auto& files = *kernel->file_system();
+  for (const char* name : {"save", "folder"}) {
+    auto forgotten = Open(name);
+    forgotten->entry()->set_delete_on_close(true);
+    if (forgotten->entry()->is_directory()) {
+      CHECK(files.CreatePath("\\Device\\Test\\folder\\new", filesystem::kAttributeNormal));
+    } else {
+      Open(name, FileDisposition::kOverwriteIf)->ReleaseHandle();
+    }
+    forgotten->ReleaseHandle();
+  }
+  CHECK(std::filesystem::exists(disk.path() / "save"));
+  CHECK(std::filesystem::exists(disk.path() / "folder" / "new"));
 }
 
 }  // namespace

@@ -58,8 +58,8 @@ class Entry {
   bool is_directory() const { return attributes_ & kAttributeDirectory; }
   bool is_read_only() const;
 
-  // A mark for whoever closes the last file of this entry; the file system itself does not look at
-  // it.
+  // A mark for whoever closes the last file of this entry. The file system does not look at it, but
+  // takes it back when the file is overwritten.
   bool delete_on_close() const { return delete_on_close_; }
   void set_delete_on_close(bool value) { delete_on_close_ = value; }
 

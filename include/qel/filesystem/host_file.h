@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <system_error>
 #include <vector>
 
 // The host's files, below the guest's file system. Nothing here throws: failures are null, false or
@@ -45,8 +46,10 @@ struct FileInfo {
 
 // What the host knows about a path. Links are followed.
 bool GetInfo(const std::filesystem::path& path, FileInfo* out_info);
-// The entries of a folder, ordered by name without regard to ASCII case.
-std::vector<FileInfo> ListFiles(const std::filesystem::path& folder);
+// The entries of a folder, ordered by name without regard to ASCII case. `error` says whether they
+// are all.
+std::vector<FileInfo> ListFiles(const std::filesystem::path& folder,
+                                std::error_code* error = nullptr);
 
 // An open file without a position of its own: several threads may read and write at once.
 class FileHandle {

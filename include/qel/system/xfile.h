@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -58,16 +59,17 @@ class XFile : public XObject {
   void set_position(u64 position);
 
   // Both move the position behind the last byte, signal the file, and tell its completion ports
-  // with the `apc_context`, unless that is 0. The count may be null. 0xC0000005 for a buffer that is not in guest
-  // memory.
+  // with the `apc_context`, unless that is 0. The count may be null. 0xC0000005 for a buffer that
+  // is not in guest memory.
   X_STATUS Read(u32 guest_buffer, u32 length, u64 offset, u32* bytes_read, u32 apc_context,
                 bool notify = true);
   X_STATUS Write(u32 guest_buffer, u32 length, u64 offset, u32* bytes_written, u32 apc_context);
   X_STATUS SetLength(u64 length);
 
   // Begins a search through the folder's entries, and gives one after the other; null at the end.
+  // The name is a copy, because others may rename the entry at any time.
   void BeginSearch(std::string_view pattern);
-  filesystem::Entry* NextMatch();
+  const filesystem::Entry* NextMatch(std::string* name_out);
   // The same for the kernel's own directory call, one entry each time. The pattern counts only when
   // the search begins or restarts; an empty one leaves what was there, or matches all.
   X_STATUS QueryDirectory(X_FILE_DIRECTORY_INFORMATION* info_out, u32 length,
@@ -86,7 +88,8 @@ class XFile : public XObject {
     object_ref<XIOCompletion> port;
   };
 
-  // Both want the lock.
+  // These want the lock.
+  const filesystem::Entry* NextMatchLocked(std::string* name_out);
   X_STATUS ReadToGuest(u32 guest_buffer, u32 length, u64 offset, u64* bytes_read);
   X_STATUS FinishTransfer(X_STATUS result, u64 offset, u64 count, u32* count_out, u32 apc_context,
                           bool notify);

@@ -115,7 +115,7 @@ bool GetInfo(const std::filesystem::path& path, FileInfo* out_info) {
   return true;
 }
 
-std::vector<FileInfo> ListFiles(const std::filesystem::path& folder) {
+std::vector<FileInfo> ListFiles(const std::filesystem::path& folder, std::error_code* error_out) {
   std::vector<FileInfo> files;
   std::error_code error;
   for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
@@ -127,6 +127,7 @@ std::vector<FileInfo> ListFiles(const std::filesystem::path& folder) {
     info.path = folder;
     files.push_back(std::move(info));
   }
+  if (error_out) *error_out = error;
   std::ranges::sort(files, NameLess);
   return files;
 }

@@ -57,8 +57,8 @@ class HostPathEntry final : public Entry {
 
   bool Set(u64* field, u64 value);
   void StoreSize(u64 size);
-  // Adds what the host folder holds and the tree does not.
-  void List();
+  // Adds what the host folder holds and the tree does not. False when the host did not tell all.
+  bool List();
   void AddFound(const FileInfo& info);
   bool IsOwnAncestor(const std::filesystem::path& path) const;
   // Changes whenever an entry of the host folder comes or goes.
@@ -147,18 +147,23 @@ std::filesystem::path HostPathEntry::HostPathOf(const std::filesystem::path& nam
 
 // Not before somebody looks: a game may lie in a folder with half of the host's files below it.
 void HostPathEntry::EnsureListed() {
-  if (is_listed_ || !is_directory()) return;
-  is_listed_ = true;
-  List();
+  if (!is_listed_ && is_directory()) is_listed_ = List();
 }
 
-void HostPathEntry::List() {
+bool HostPathEntry::List() {
   // Read first: what changes during the listing calls for another one.
-  listed_time_ = FolderTime();
-  for (const FileInfo& info : ListFiles(host_path())) {
+  const u64 time = FolderTime();
+  std::error_code error;
+  for (const FileInfo& info : ListFiles(host_path(), &error)) {
     // Of names that differ only in case the guest can reach one.
     if (!FindKnownChild(path_to_utf8(info.name))) AddFound(info);
   }
+  listed_time_ = error ? 0 : time;
+  if (error) {
+    QEL_LOG_WARN(log::fs, "The guest does not see all of the folder {}: {}", absolute_path(),
+                 error.message());
+  }
+  return !error;
 }
 
 void HostPathEntry::AddFound(const FileInfo& info) {
@@ -292,7 +297,11 @@ X_STATUS HostPathEntry::RenameEntryInternal(Entry* new_parent, std::string_view 
   const OwnChange old_change(host_parent());
   const OwnChange new_change(new_folder);
   const std::filesystem::path from = host_path();
-  const std::filesystem::path to = new_folder->HostPathOf(to_path(new_name));
+  // A file that is replaced lends its name: beside another spelling the host would keep it.
+  const auto* const replaced =
+      static_cast<const HostPathEntry*>(new_folder->FindKnownChild(new_name));
+  const std::filesystem::path to = new_folder->HostPathOf(
+      replaced && replaced != this ? replaced->host_name_ : to_path(new_name));
   std::error_code error;
   std::filesystem::rename(from, to, error);
   if (error) {

@@ -257,10 +257,11 @@ bool CloseHandle_entry(u32 handle) {
 constexpr auto& FindClose_entry = CloseHandle_entry;
 
 bool FindNext(XFile& search, X_WIN32_FIND_DATAA* data) {
-  const Entry* const entry = search.NextMatch();
+  std::string name;
+  const Entry* const entry = search.NextMatch(&name);
   if (!entry) return false;
   *data = {.file = Describe(*entry)};
-  entry->name().copy(data->name, sizeof(data->name) - 1);
+  name.copy(data->name, sizeof(data->name) - 1);
   return true;
 }
 

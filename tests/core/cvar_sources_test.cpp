@@ -79,7 +79,10 @@ TEST_CASE_METHOD(CleanRegistry, "the keys of nested tables join to the names of 
                         "log_level = 'warn'\n"
                         "source = {number = 2.7, switch = 'true', text = 'file', list = [1]}\n"
                         "[log]\n"
-                        "level = 'debug'\n"));
+                        "level = 'debug'\n"
+                        "[log.levels]\n"
+                        "gpu = 'trace'\n"));
+  FinalizeInit();
   CHECK(FLAGS_log_level_storage_() == "warn");
   CHECK(FLAGS_source_number_storage_() == 2);
   CHECK(FLAGS_source_switch_storage_());
@@ -125,6 +128,21 @@ TEST_CASE_METHOD(CleanRegistry, "saved values read back unchanged") {
   ResetAllToDefaults();
   SaveConfig(file);
   CHECK(qel::test::ReadAll(file) == kHeader);
+}
+
+TEST_CASE_METHOD(CleanRegistry, "what the user wrote is kept when a save would drop it") {
+  const std::string text = "# mine\nsource_number = 3\nplugin_size = 4\n";
+  const auto file = dir_.Write("config.toml", text);
+  const auto owner_only = std::filesystem::perms::owner_read | std::filesystem::perms::owner_write;
+  permissions(file, owner_only);
+  LoadConfig(file);
+  for (const std::string number : {"3", "5"}) {
+    SetFlagByName("source_number", number);
+    SaveConfig(file);
+    CHECK(qel::test::ReadAll(file) == kHeader + ("source_number = " + number + "\n"));
+    CHECK(qel::test::ReadAll(dir_.path() / "config.toml.bak") == text);
+  }
+  CHECK(status(file).permissions() == owner_only);
 }
 
 TEST_CASE_METHOD(CleanRegistry, "a save that fails half-way leaves the old file whole") {

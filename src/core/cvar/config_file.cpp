@@ -4,6 +4,7 @@
 #include <qel/path.h>
 #include <qel/string/utf8.h>
 
+#include <fstream>
 #include <set>
 
 #include "core/cvar/registry.h"
@@ -11,6 +12,8 @@
 
 namespace qel::cvar {
 namespace {
+
+constexpr std::string_view kHeader = "# Auto-generated cvar configuration";
 
 // Files that LoadConfig could not read. They hold settings that this process does not know, so
 // saving must not overwrite them. Guarded by the registry's lock.
@@ -48,12 +51,13 @@ void ApplyValue(const std::string& name, const std::string& value) {
   }
 }
 
-// Tables join their keys with "_": the key `level` of the table `log` sets log_level.
+// Tables join their keys with "_": the key `level` of the table `log` sets log_level. The table
+// [log.levels] names categories instead, see ParseCategoryLevelsFromConfig.
 void ApplyTable(const toml::table& table, const std::string& prefix) {
   for (const auto& [key, node] : table) {
     const std::string name = prefix + std::string(key.str());
     if (const toml::table* inner = node.as_table()) {
-      ApplyTable(*inner, name + "_");
+      if (name != "log_levels") ApplyTable(*inner, name + "_");
     } else if (const auto value = ToText(node)) {
       ApplyValue(name, *value);
     } else {
@@ -93,6 +97,27 @@ std::string SerializeWhere(Condition condition) {
     lines += fmt::format("{} = {}\n", flag.name, quoted ? Quote(value) : value);
   }
   return lines;
+}
+
+// Whether a save would write every line again, as far as its flag has changed. What the user added,
+// such as comments, tables and names that no flag has in this run, is more than that.
+bool HoldsOnlyFlags(const std::filesystem::path& path) {
+  std::ifstream lines(path);
+  for (std::string line; std::getline(lines, line);) {
+    if (line != kHeader && !GetFlagInfo(line.substr(0, line.find(" = ")))) return false;
+  }
+  return true;
+}
+
+// Keeps a copy of what the user wrote as NAME.bak.
+std::error_code KeepUserFile(const std::filesystem::path& path) {
+  std::error_code error;
+  if (HoldsOnlyFlags(path)) return error;
+  std::filesystem::path kept = path;
+  kept += ".bak";
+  copy_file(path, kept, std::filesystem::copy_options::overwrite_existing, error);
+  if (!error) QEL_LOG_INFO(log::core, "Your configuration is kept in {}", path_to_utf8(kept));
+  return error;
 }
 
 // Sets a file that was never read aside as NAME.bad.
@@ -144,9 +169,8 @@ void SaveConfig(const std::filesystem::path& path) {
     return;
   }
   error = KeepUnreadFile(path);
-  if (!error) {
-    error = filesystem::ReplaceFile(path, "# Auto-generated cvar configuration\n" + text);
-  }
+  if (!error) error = KeepUserFile(path);
+  if (!error) error = filesystem::ReplaceFile(path, fmt::format("{}\n{}", kHeader, text));
   if (error) {
     QEL_LOG_ERROR(log::core, "SaveConfig: {}: {}", name, error.message());
   } else {

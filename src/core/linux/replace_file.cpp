@@ -1,5 +1,6 @@
 #include <qel/filesystem/host_file.h>
 #include <qel/filesystem/replace_file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -10,9 +11,13 @@ namespace {
 
 std::error_code LastError() { return {errno, std::generic_category()}; }
 
-std::error_code WriteWhole(const std::filesystem::path& path, std::string_view content) {
+// The new file gets the rights of the one whose place it takes, where the file system has any.
+std::error_code WriteWhole(const std::filesystem::path& path, std::string_view content,
+                           const std::filesystem::path& replaced) {
   FILE* file = OpenFile(path, "wb");
   if (!file) return LastError();
+  struct stat status;
+  if (::stat(replaced.c_str(), &status) == 0) ::fchmod(::fileno(file), status.st_mode & 07777);
   std::error_code error;
   if (std::fwrite(content.data(), 1, content.size(), file) != content.size() ||
       std::fflush(file) != 0 || ::fsync(::fileno(file)) != 0) {
@@ -29,9 +34,11 @@ std::error_code ReplaceFile(const std::filesystem::path& path, std::string_view 
   // A link stays, and what it names changes.
   std::filesystem::path target = std::filesystem::canonical(path, error);
   if (error) target = path;
+  // A file that may not be written to may not be replaced either.
+  if (::access(target.c_str(), W_OK) != 0 && errno != ENOENT) return LastError();
   std::filesystem::path beside = target;
   beside += ".tmp";
-  error = WriteWhole(beside, content);
+  error = WriteWhole(beside, content, target);
   if (!error) std::filesystem::rename(beside, target, error);
   if (error) {
     std::error_code ignored;

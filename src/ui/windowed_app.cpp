@@ -5,9 +5,11 @@
 #include <qel/platform/termination_signal.h>
 #include <qel/ui/windowed_app.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <exception>
 #include <filesystem>
+#include <string_view>
 
 #include "ui/console_app_context.h"
 
@@ -28,7 +30,15 @@ void StartLogging(const std::string& name, const std::filesystem::path& config_f
   config.console = true;
   config.app_name = name;
   config.max_total_log_bytes = kMaximumLogBytes;
-  InitLogging(config);
+  try {
+    InitLogging(config);
+  } catch (const std::exception& error) {
+    // A game is worth playing without a log file.
+    config.log_file.clear();
+    config.app_name.clear();
+    InitLogging(config);
+    QEL_LOG_WARN(log::core, "There is no log file: {}", error.what());
+  }
   RegisterLogLevelCallback();
 }
 
@@ -39,6 +49,8 @@ int RunWindowedApp(int argc, char** argv, const std::string& name,
   const std::filesystem::path config_file =
       filesystem::GetExecutableFolder() / to_path(name + ".toml");
   cvar::Init(argc, argv);
+  const auto asks_for_help = [](std::string_view text) { return text == "--help" || text == "-h"; };
+  if (std::any_of(argv, argv + argc, asks_for_help)) return EXIT_SUCCESS;  // Init has given it.
   cvar::LoadConfig(config_file);
   cvar::ApplyEnvironment();
   cvar::FinalizeInit();

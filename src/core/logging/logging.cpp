@@ -215,9 +215,8 @@ std::span<const LogCategoryEntry> GetAllCategories() {
 }
 
 spdlog::logger* GetLoggerRaw(LogCategoryId id) {
-  spdlog::logger* logger = loggers[id.index].load(std::memory_order_acquire);
-  if (logger || started) return logger;
-  InitLoggingEarly();
+  if (spdlog::logger* logger = loggers[id.index].load(std::memory_order_acquire)) return logger;
+  if (!started) InitLoggingEarly();
   return loggers[id.index];
 }
 

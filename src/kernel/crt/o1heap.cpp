@@ -214,7 +214,10 @@ void* o1heapReallocate(O1HeapInstance* instance, void* pointer, std::size_t amou
   }
   if (next) RemoveFromBin(instance, next, next_size);
   Fragment* const end = next ? next->next : fragment->next;
-  if (start != fragment) std::memmove(BlockOf(start), pointer, old_size - kHeaderSize);
+  if (start != fragment) {
+    fragment->prev_and_used = 0;  // So that the block's old address is not taken for a live one.
+    std::memmove(BlockOf(start), pointer, old_size - kHeaderSize);
+  }
   Link(start, end);
   UseFragment(instance, start, room, new_size);
   CountUsed(instance, new_size, old_size);

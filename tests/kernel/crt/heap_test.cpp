@@ -84,10 +84,16 @@ TEST_CASE_METHOD(Fixture, "addresses that are no block of the heap do no harm") 
     const u32 freed = Allocate(100);
     const u32 neighbour = Allocate(100);
     Free(freed);
+    // Moves into the room before it.
+    const u32 room = Allocate(100'000);
+    const u32 moved = Allocate(1000);
+    Allocate(1000);
+    Free(room);
+    REQUIRE(Reallocate(moved, 3000) == room);
     const u32 outside = memory.SystemHeapAlloc(64);
     const u64 allocated = GetHeap().GetDiagnostics().allocated;
     CHECK(Free(0) == 1);
-    for (const u32 address : {outside, block - 4096, block + 4, freed, 0xFFFFFFFFu}) {
+    for (const u32 address : {outside, block - 4096, block + 4, freed, moved, 0xFFFFFFFFu}) {
       CAPTURE(address);
       const test::CapturedLog log;
       CHECK(Free(address) == 1);

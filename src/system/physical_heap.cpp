@@ -60,7 +60,8 @@ bool PhysicalHeap::AllocRange(u32 low_address, u32 high_address, u32 size, u32 a
   const u32 high = GetPhysicalAddress(std::clamp(high_address, heap_base_, heap_last));
   u32 address;
   {
-    const HostPageLock host_page_lock = AcquireHostPageReconcileLock();
+    // A release frees the physical memory first. Nobody may take that before the window has let go.
+    const auto global_lock = global_critical_region::Acquire();
     std::lock_guard heap_lock(heap_mutex_);
     u32 physical_address;
     if (!parent_heap_->TakeRange(low, high, RoundToPages(size), RoundToPages(alignment),

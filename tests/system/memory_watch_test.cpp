@@ -166,6 +166,23 @@ TEST_CASE_METHOD(Fixture, "the windows never hand out the same physical page") {
   CHECK(info.allocation_size == 0x10000);
 }
 
+TEST_CASE_METHOD(Fixture, "a thread may take what another one is just releasing") {
+  std::atomic<u32> failures = 0;
+  std::vector<std::jthread> threads;
+  for (u32 i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      for (u32 round = 0; round < 10000; ++round) {
+        const u32 type = round % 2 ? kReserveCommit : kMemoryAllocationReserve;
+        u32 address;
+        failures +=
+            !window.Alloc(0x3000, 0, type, kReadWrite, false, &address) || !window.Release(address);
+      }
+    });
+  }
+  threads.clear();
+  CHECK(failures == 0);
+}
+
 TEST_CASE_METHOD(Fixture, "a page is watched in every window that shows it") {
   const u32 address = Alloc(0x10000);
   const u32 physical = memory.GetPhysicalAddress(address);

@@ -199,7 +199,7 @@ struct PhysicalRange {
 //
 // Host pages of a window can be watched: they are write-protected, and the first write calls
 // Memory's invalidation callbacks and lifts the watch. The global critical region guards the
-// watches and is held throughout every operation that changes existing pages.
+// watches and is held throughout every operation that changes pages.
 class PhysicalHeap final : public BaseHeap {
  public:
   void Initialize(Memory* memory, u8* membase, HeapType heap_type, u32 heap_base, u32 heap_size,

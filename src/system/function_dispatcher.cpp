@@ -155,10 +155,16 @@ void FunctionDispatcher::RegisterModule(
   if (recorded_addresses_) {
     QEL_FATAL("RegisterModule called while already recording (re-entrancy)");
   }
-  if (registrations_.contains(module_name)) {
+  if (const auto earlier = registrations_.find(module_name); earlier != registrations_.end()) {
     QEL_LOG_WARN(log::core, "RegisterModule: '{}' is already registered; cleaning up prior batch",
                  module_name);
-    UnregisterModule(module_name);
+    if (earlier->second.code_base == code_base) {
+      // The table and the thunks are the new batch's as well.
+      for (u32 address : earlier->second.addresses) ForgetFunction(address);
+      registrations_.erase(earlier);
+    } else {
+      UnregisterModule(module_name);
+    }
   }
   QEL_LOG_INFO(log::core, "Registering module: {} (code_base={:08X})", module_name, code_base);
 

@@ -113,6 +113,19 @@ TEST_CASE_METHOD(WithExecutable, "a module's functions and thunks go with it") {
   CHECK(Slot(kTable, kCode, kCode) == nullptr);
 }
 
+TEST_CASE_METHOD(WithExecutable, "a module registered again has its new functions only") {
+  dispatcher.RegisterModule("game", kCode, [](IModuleRegistrar* registrar) {
+    CHECK(registrar->SetFunction(kCode, First));
+    CHECK(registrar->SetFunction(kCode + 4, First));
+  });
+  dispatcher.RegisterModule("game", kCode, [](IModuleRegistrar* registrar) {
+    CHECK(registrar->SetFunction(kCode, Second));
+  });
+  CHECK(Slot(kTable, kCode, kCode) == Second);
+  CHECK(Slot(kTable, kCode, kCode + 4) == nullptr);
+  CHECK(dispatcher.GetFunction(kCode + 4) == nullptr);
+}
+
 TEST_CASE_METHOD(WithExecutable, "a module whose registration fails leaves no functions behind") {
   CHECK_THROWS_AS(dispatcher.RegisterModule("game", kCode,
                                             [](IModuleRegistrar* registrar) {

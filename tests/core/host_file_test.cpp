@@ -5,7 +5,9 @@
 #include <catch2/catch_test_macros.hpp>
 #include <catch2/generators/catch_generators.hpp>
 #include <string>
+#include <vector>
 
+#include "captured_log.h"
 #include "temp_dir.h"
 
 namespace {
@@ -51,6 +53,14 @@ TEST_CASE("a file opens with the rights it was asked for") {
   CHECK(FileHandle::OpenExisting(path, 0));
   CHECK(FileHandle::OpenExisting(dir.path(), kRead | kWrite));
   CHECK_FALSE(FileHandle::OpenExisting(dir.path() / "missing", kWrite));
+}
+
+TEST_CASE("a write that fails says why") {
+  const qel::test::CapturedLog log;
+  std::size_t count = 0;
+  CHECK_FALSE(FileHandle::OpenExisting("/dev/full", kWrite)->Write(0, "x", 1, &count));
+  CHECK(log.Messages() ==
+        std::vector<std::string>{"Cannot write to /dev/full: No space left on device"});
 }
 
 TEST_CASE("reading into memory that cannot be written fails") {

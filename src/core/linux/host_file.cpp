@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <qel/filesystem/host_file.h>
 #include <qel/logging.h>
+#include <qel/path.h>
 #include <qel/platform/env.h>
 #include <qel/string/utf8.h>
 #include <sys/stat.h>
@@ -8,6 +9,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <system_error>
 
 namespace qel::filesystem {
@@ -171,7 +173,11 @@ bool FileHandle::Write(u64 file_offset, const void* buffer, std::size_t length,
     const ssize_t count = ::pwrite(descriptor_, static_cast<const u8*>(buffer) + *out_bytes_written,
                                    length - *out_bytes_written, file_offset + *out_bytes_written);
     if (count < 0 && errno == EINTR) continue;
-    if (count <= 0) return false;
+    if (count <= 0) {
+      // Games seldom tell their players why a save failed.
+      QEL_LOG_ERROR(log::core, "Cannot write to {}: {}", path_to_utf8(path_), std::strerror(errno));
+      return false;
+    }
     *out_bytes_written += count;
   }
   return true;

@@ -115,6 +115,8 @@ bool IsFinalized();
 // The changed flags as lines of TOML, of all categories or of exactly one.
 std::string SerializeToTOML();
 std::string SerializeToTOML(std::string_view category);
+// Replaces the file by the changed flags. A file that holds more, such as comments, is kept beside
+// it as NAME.bak, and one that LoadConfig could not read as NAME.bad.
 void SaveConfig(const std::filesystem::path& path);
 
 // References into the registry are valid until a flag registers or unregisters.

@@ -115,7 +115,8 @@ std::error_code KeepUserFile(const std::filesystem::path& path) {
   if (HoldsOnlyFlags(path)) return error;
   std::filesystem::path kept = path;
   kept += ".bak";
-  copy_file(path, kept, std::filesystem::copy_options::overwrite_existing, error);
+  remove(kept, error);  // It may be write-protected.
+  copy_file(path, kept, error);
   if (!error) QEL_LOG_INFO(log::core, "Your configuration is kept in {}", path_to_utf8(kept));
   return error;
 }

@@ -17,7 +17,6 @@ mkdir -p "$work/my games/Guest's" "$work/moved"
 cp "$build"/guest/guest_dll/*.xex "$work/my games/Guest's"
 cd "$work/my games"
 "$qelvane" init --project-name "My Game" --project-root project --xex-path "Guest's/guest_dll.xex"
-"$qelvane" init module --project-root project --xex-path "Guest's/numbers.xex" --guest-path numbers.xex
 
 cd project
 cmake -S . -B build -G Ninja -DCMAKE_CXX_COMPILER="$compiler" -DCMAKE_BUILD_TYPE=Release "$package"
@@ -32,6 +31,10 @@ QEL_EXTERN($function) {
 }
 END
 cmake build
+cmake --build build
+
+# A library that is found later takes part in the next build.
+"$qelvane" init module --project-root . --xex-path "../Guest's/numbers.xex" --guest-path numbers.xex
 cmake --build build
 
 mv build/*.so build/MyGame "$work/moved"

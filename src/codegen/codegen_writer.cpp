@@ -77,6 +77,14 @@ std::vector<const FunctionNode*> SelectFunctions(const CodegenContext& context,
   return functions;
 }
 
+void WarnOfLostHooks(const CodegenContext& context) {
+  for (const auto& [address, hook] : context.config.midasm_hooks) {
+    if (context.graph.findContaining(address)) continue;
+    QEL_LOG_WARN(log::codegen, "Hook {} is never called: no function contains 0x{:08X}", hook.name,
+                 address);
+  }
+}
+
 std::vector<EmittedFunction> EmitFunctions(const std::vector<const FunctionNode*>& functions,
                                            const CodegenContext& context) {
   std::vector<EmittedFunction> emitted(functions.size());
@@ -118,6 +126,7 @@ std::vector<std::string> AddSources(OutputFolder& folder, const CodegenContext& 
   const std::vector<const FunctionNode*> functions = SelectFunctions(context, replaced);
   QEL_LOG_TRACE(log::codegen, "Recompiling {} functions...", functions.size());
   const std::vector<EmittedFunction> emitted = EmitFunctions(functions, context);
+  WarnOfLostHooks(context);
 
   const u32 byte_limit = FLAGS_max_file_size_bytes_storage_();
   std::vector<SizedFunction> sizes;

@@ -79,6 +79,17 @@ TEST_CASE("imports that the runtime lacks get a body that names them") {
   CHECK_FALSE(module.Has("game_recomp.0.cpp", "OutputDebugStringA"));
 }
 
+TEST_CASE("a hook outside every function is reported") {
+  Module module;
+  const u32 address = module.AddFunction("one");
+  module.context.config.midasm_hooks = {{address + 4, {.name = "Met"}},
+                                        {0x90000000, {.name = "Lost"}}};
+  const test::CapturedLog log;
+  REQUIRE(CodegenWriter(module.context).write(false));
+  CHECK(log.Messages() ==
+        std::vector<std::string>{"Hook Lost is never called: no function contains 0x90000000"});
+}
+
 TEST_CASE("a module with errors is written only by force") {
   Module module;
   module.AddFunction("one");

@@ -184,7 +184,13 @@ object_ref<UserModule> KernelState::LoadUserModule(std::string_view path, bool r
     const auto lock = global_critical_region::Acquire();
     loading_modules_.erase(module_path);
   }
-  if (!module || !run_entry_point || RunLibraryEntryPoint(*module, true)) return module;
+  if (!module || !run_entry_point) return module;
+  if (!FindRecompiledModule(module_path)) {
+    QEL_LOG_WARN(log::sys,
+                 "'{}' was not recompiled. If the game calls it, add it with 'qelvane init module'",
+                 module_path);
+  }
+  if (RunLibraryEntryPoint(*module, true)) return module;
   QEL_LOG_ERROR(log::sys, "DllMain(DLL_PROCESS_ATTACH) returned FALSE for '{}'; rolling back load",
                 module->name());
   UnloadUserModule(module, false);

@@ -5,7 +5,9 @@
 #include <qel/system/xtimer.h>
 #include <qel/thread/wait.h>
 
+#include <algorithm>
 #include <chrono>
+#include <limits>
 #include <utility>
 
 namespace qel::system {
@@ -36,7 +38,10 @@ X_STATUS XTimer::SetTimer(i64 due_time, u32 period_ms, u32 routine, u32 routine_
   const std::chrono::milliseconds period(Clock::ScaleGuestDurationMillis(period_ms));
   bool set;
   if (due_time < 0) {
-    const chrono::HundredNanoseconds delay(-Clock::ScaleGuestDurationFileTime(due_time));
+    // The lowest number, which stands for never, has no opposite.
+    constexpr i64 kNever = std::numeric_limits<i64>::min() + 1;
+    const i64 scaled = Clock::ScaleGuestDurationFileTime(due_time);
+    const chrono::HundredNanoseconds delay(-std::max(scaled, kNever));
     set = timer_->SetRepeatingAfter(delay, period, std::move(callback));
   } else {
     const auto due = chrono::to_host(chrono::GuestNtClock::from_file_time(u64(due_time)));

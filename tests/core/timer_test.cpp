@@ -40,6 +40,10 @@ TEST_CASE("a timer is signalled at its time, however that is given") {
   REQUIRE(manual->SetOnceAfter(milliseconds(-5)));
   CHECK(Wait(manual.get(), false, kTestOnly) == WaitResult::kSuccess);
   CHECK(Wait(manual.get(), false, kTestOnly) == WaitResult::kSuccess);
+
+  REQUIRE(timer->SetRepeatingAfter(milliseconds(0), milliseconds::max()));
+  CHECK(Wait(timer.get(), false, kTestOnly) == WaitResult::kSuccess);
+  CHECK(Wait(timer.get(), false, kDelay) == WaitResult::kTimeout);
 }
 
 TEST_CASE("a timer's callback runs on the thread that set it, until the timer changes") {

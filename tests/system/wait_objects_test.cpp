@@ -12,6 +12,7 @@
 #include <catch2/catch_test_macros.hpp>
 #include <chrono>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <vector>
 
@@ -80,6 +81,9 @@ TEST_CASE_METHOD(KernelFixture, "each kind of object lets through as many waits 
   const auto timer = Make<XTimer>(kernel, true);
   CHECK(timer->SetTimer(-1, 0, 0, 0) == 0);
   CHECK(timer->Wait(0, 0, 0, nullptr) == 0);
+  CHECK(Try(*timer) == kTimeout);
+  // So long a delay that it stands for never.
+  CHECK(timer->SetTimer(std::numeric_limits<i64>::min(), 0, 0, 0) == 0);
   CHECK(Try(*timer) == kTimeout);
 }
 

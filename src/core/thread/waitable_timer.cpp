@@ -143,10 +143,12 @@ void TimerService::Run() {
   }
 }
 
+// As good as never. Much longer times leave the steady clock's range.
+constexpr std::chrono::milliseconds kCentury = std::chrono::years(100);
+
 // The steady clock's time after a while of any length.
 SteadyClock::time_point After(Timer::RelativeTime time) {
-  constexpr Timer::RelativeTime kCentury = std::chrono::years(100);
-  return SteadyClock::now() + std::clamp(time, -kCentury, kCentury);
+  return SteadyClock::now() + std::clamp<Timer::RelativeTime>(time, -kCentury, kCentury);
 }
 
 class TimerHandle final : public Handle<Timer, TimerObject> {
@@ -198,7 +200,7 @@ class TimerHandle final : public Handle<Timer, TimerObject> {
     TimerObject::Callbacks removed;
     DispatcherLock lock;
     removed = object_.RemoveCallbacks();
-    object_.Arm(lock, thread, due, period, std::move(shared));
+    object_.Arm(lock, thread, due, std::min(period, kCentury), std::move(shared));
     return true;
   }
 };

@@ -30,7 +30,6 @@ QEL_EXTERN($function) {
   ctx.r3.u64 += 42;
 }
 END
-cmake build
 cmake --build build
 
 # A library that is found later takes part in the next build.

@@ -168,6 +168,7 @@ bool CodegenWriter::write(bool force) {
   }
   QEL_LOG_TRACE(log::codegen, "Output path: {}", path_to_utf8(folder_.path()));
   std::filesystem::create_directories(folder_.path());
+  QEL_LOG_TRACE(log::codegen, "Recompile: starting");
 
   const std::unordered_set<u32> replaced = SettleFunctionNames(context_);
   TemplateRegistry templates;

@@ -218,8 +218,10 @@ std::expected<void, Error> ProjectRecompiler::Run(const Options& options) {
     inputs.insert(inputs.end(), job.inputs.begin(), job.inputs.end());
     fingerprints += job.fingerprint + "\n";
   }
-  return WriteProjectOutputs(manifest_, *targets, std::move(inputs), fingerprints, options.progress,
-                             changes_);
+  result = WriteProjectOutputs(manifest_, *targets, std::move(inputs), fingerprints,
+                               options.progress, changes_);
+  if (result) QEL_LOG_TRACE(log::codegen, "Project recompiler complete");
+  return result;
 }
 
 }  // namespace qel::codegen

@@ -168,7 +168,8 @@ class FunctionEmitter {
       return;
     }
     std::optional<JumpTable> table =
-        FunctionScanner(*environment_.binary_view).detect_jump_table(address);
+        FunctionScanner(*environment_.binary_view)
+            .detect_jump_table(address, {function_.address, 0xFFFFFFFF});
     if (!table) return;
     QEL_LOG_TRACE(log::codegen, "Late-detected jump table at 0x{:08X} with {} entries", address,
                   table->targets.size());

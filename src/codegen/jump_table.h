@@ -9,9 +9,13 @@ namespace qel::codegen {
 // The table behind a computed branch of the guest, recognised by the analysis or given by the
 // configuration.
 struct JumpTable {
+  static constexpr u8 kNoIndexRegister = 32;
+
   u32 bctr_address = 0;
-  u32 table_address = 0;     // 0 when the configuration gave the table.
-  u8 index_register = 0;     // Holds the case number when the branch runs.
+  u32 table_address = 0;  // 0 when the configuration gave the table.
+  // Holds the case number when the branch runs. Without one the address in the count register has
+  // to select the case.
+  u8 index_register = 0;
   std::vector<u32> targets;  // By case number; 0 marks an entry without a target.
 };
 

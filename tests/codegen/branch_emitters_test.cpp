@@ -87,9 +87,9 @@ TEST_CASE("a computed branch with a table becomes a switch") {
   Emission emission;
   CHECK(emission.Emit(kBctr, kAt) == "\tQEL_CALL_INDIRECT_FUNC(ctx.ctr.u32);\n\treturn;\n");
 
-  const JumpTable table = {.bctr_address = kHere,
-                           .index_register = 11,
-                           .targets = {kStart + 8, 0, kStart + 8, kOther, kOther + 8}};
+  JumpTable table = {.bctr_address = kHere,
+                     .index_register = 11,
+                     .targets = {kStart + 8, 0, kStart + 8, kOther, kOther + 8}};
   const std::string expected =
       "\tswitch (ctx.r11.u32) {\n"
       "\tcase 0:\n\t\tgoto loc_82010008;\n"
@@ -104,6 +104,15 @@ TEST_CASE("a computed branch with a table becomes a switch") {
   emission.builder.jump_table = nullptr;
   emission.function.jump_tables.push_back(table);
   CHECK(emission.Emit(kBctr, kAt) == expected);
+
+  table.index_register = JumpTable::kNoIndexRegister;
+  table.targets = {kStart + 8, 0, kStart + 8, kOther};
+  emission.builder.jump_table = &table;
+  CHECK(emission.Emit(kBctr, kAt) ==
+        "\tswitch (ctx.ctr.u32) {\n"
+        "\tcase 0x82010008:\n\t\tgoto loc_82010008;\n"
+        "\tcase 0x82020000:\n\t\tsub_82020000(ctx, base);\n\t\treturn;\n"
+        "\tdefault:\n\t\tQEL_CALL_INDIRECT_FUNC(ctx.ctr.u32);\n\t\treturn;\n\t}\n");
 }
 
 TEST_CASE("the guest's setjmp and longjmp become the host's") {

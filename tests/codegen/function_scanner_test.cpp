@@ -19,6 +19,7 @@ struct Case {
   std::vector<u32> table;
   int index_register = -1;  // None: no table is to be found.
   std::vector<u32> targets = {};
+  CodeRegion function = {0, 0xFFFFFFFF};
 };
 
 std::optional<JumpTable> Detect(const Case& test) {
@@ -30,7 +31,7 @@ std::optional<JumpTable> Detect(const Case& test) {
   BinaryView view;
   view.sections.push_back(CodeSection(kCode, code));
   view.sections.push_back({".rdata", kTable, GuestBytes(test.table), false});
-  return FunctionScanner(view).detect_jump_table(bctr);
+  return FunctionScanner(view).detect_jump_table(bctr, test.function);
 }
 
 TEST_CASE("A jump table is read from the code that computes the jump") {
@@ -117,6 +118,35 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
        {0x82010100, 0x82010200, 0x82010300},
        3,
        {0x82010100, 0x82010200, 0x82010300}},
+      {"bounded before a comparison that singles out one case",
+       {
+           0x28030003,  // cmplwi r3,3
+           0x41810100,  // bgt 256
+           0x28030002,  // cmplwi r3,2
+           0x41820100,  // beq 256
+           0x3D808202,  // lis r12,-32254
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82010300, 0x82010400, 0x82010500},
+       3,
+       {0x82010100, 0x82010200, 0x82010300, 0x82010400}},
+      {"in a loop: the table's address stays in a register, the case number does not",
+       {
+           0x38A00000,  // li r5,0
+           0x3F858202,  // addis r28,r5,-32254
+           0x48000014,  // b 20
+           0x8381001C,  // lwz r28,28(r1)
+           kBlr,
+           0x5463103A,  // slwi r3,r3,2
+           0x7C63E02E,  // lwzx r3,r3,r28
+           0x7C6903A6,  // mtctr r3
+       },
+       {0x82010100, 0x82010200, 0x82019000},
+       JumpTable::kNoIndexRegister,
+       {0x82010100, 0x82010200},
+       {kCode, 0x82019000}},
       {"a virtual call",
        {
            0x81630000,  // lwz r11,0(r3)

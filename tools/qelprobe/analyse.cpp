@@ -1,4 +1,4 @@
-#include <fmt/core.h>
+#include <fmt/format.h>
 #include <fmt/ranges.h>
 #include <qel/kernel/initialize_kernel.h>
 #include <qel/path.h>
@@ -6,6 +6,7 @@
 #include <qel/status.h>
 
 #include <stdexcept>
+#include <string>
 #include <string_view>
 #include <variant>
 #include <vector>
@@ -29,8 +30,11 @@ void Print(const FunctionNode& node) {
   for (const Block& block : node.blocks) fmt::print(" {:08X}-{:08X}", block.start, block.end());
   fmt::print("\n");
   for (const JumpTable& table : node.jump_tables) {
-    fmt::print("  bctr     {:08X} by r{} and the table at {:08X}: {:08X}\n", table.bctr_address,
-               table.index_register, table.table_address, fmt::join(table.targets, " "));
+    const std::string selector = table.index_register == JumpTable::kNoIndexRegister
+                                     ? "ctr"
+                                     : fmt::format("r{}", table.index_register);
+    fmt::print("  bctr     {:08X} by {} and the table at {:08X}: {:08X}\n", table.bctr_address,
+               selector, table.table_address, fmt::join(table.targets, " "));
   }
   if (const auto* seh = std::get_if<SehInfo>(&node.exception_info)) {
     for (const SehScope& scope : seh->scopes) {

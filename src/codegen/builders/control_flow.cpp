@@ -1,5 +1,7 @@
 #include <qel/logging.h>
 
+#include <set>
+
 #include "codegen/builders/emitter.h"
 #include "codegen/config.h"
 #include "codegen/function_graph.h"
@@ -102,6 +104,17 @@ void EmitCase(BuilderContext& builder, u32 target) {
   }
 }
 
+// Without the number of the case its address selects it.
+void EmitSwitchOverAddresses(BuilderContext& builder, const JumpTable& table) {
+  builder.emit_text("\tswitch ($ctr.u32) {");
+  for (u32 target : std::set(table.targets.begin(), table.targets.end())) {
+    if (target == 0) continue;
+    builder.emit_line("\tcase 0x{:X}:", target);
+    EmitCase(builder, target);
+  }
+  builder.emit_text("\tdefault:\n\t\tQEL_CALL_INDIRECT_FUNC($ctr.u32);\n\t\treturn;\n\t}");
+}
+
 // The cases are numbered as in the guest's table, so the register that indexes it selects them and
 // the address in the count register is not needed.
 void Bctr(BuilderContext& builder, const Emitter&) {
@@ -109,6 +122,10 @@ void Bctr(BuilderContext& builder, const Emitter&) {
       builder.jump_table ? builder.jump_table : builder.function.findJumpTable(builder.address);
   if (!table) {
     builder.emit_text("\tQEL_CALL_INDIRECT_FUNC($ctr.u32);\n\treturn;");
+    return;
+  }
+  if (table->index_register == JumpTable::kNoIndexRegister) {
+    EmitSwitchOverAddresses(builder, *table);
     return;
   }
   builder.emit_line("\tswitch ({}.u32) {{", builder.gpr(table->index_register));

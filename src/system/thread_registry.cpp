@@ -77,7 +77,11 @@ void KernelState::TerminateTitle() {
   }
   terminating_title_ = false;
   XThread* current = XThread::GetCurrentThread();
-  if (current && current->is_guest_thread()) current->Terminate(0);
+  if (!current || !current->is_guest_thread()) return;
+  // A title that ends itself ends whole: its main thread may not have noticed, and would go on
+  // without the others.
+  TerminateGuestThreads();
+  current->Terminate(0);
 }
 
 void KernelState::SignalAllWaitableObjects() {
@@ -113,13 +117,17 @@ void KernelState::WaitForThreadsToExit(const std::vector<object_ref<XThread>>& t
   }
 }
 
-void KernelState::EndGuestThreads() {
-  std::vector<object_ref<XThread>> threads = GetExecutingGuestThreads();
-  if (!threads.empty()) TerminateTitle();
+void KernelState::TerminateGuestThreads() {
+  std::vector<object_ref<XThread>> threads;
   // A thread may start others until it ends itself.
   while (!(threads = GetExecutingGuestThreads()).empty()) {
     for (const auto& thread : threads) thread->Terminate(0);
   }
+}
+
+void KernelState::EndGuestThreads() {
+  if (!GetExecutingGuestThreads().empty()) TerminateTitle();
+  TerminateGuestThreads();
 }
 
 FiberInfo* KernelState::LookupFiber(u32 fiber_address) {

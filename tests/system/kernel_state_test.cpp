@@ -213,6 +213,23 @@ TEST_CASE_METHOD(ThreadFixture, "a title ends as soon as its threads wait") {
   while (turns == before) std::this_thread::yield();
 }
 
+TEST_CASE_METHOD(ThreadFixture, "a title that ends itself leaves no thread behind") {
+  static KernelState* kernel_state;
+  kernel_state = kernel;
+  const u32 spins = AddFunction([](PPCContext&, u8*) {
+    while (true) std::atomic_signal_fence(std::memory_order_seq_cst);
+  });
+  const u32 ends = AddFunction([](PPCContext&, u8*) {
+    const thread::HostCodeScope host_code;
+    kernel_state->TerminateTitle();
+  });
+  const auto spinning = Start(spins);
+  // Two at once end each other.
+  const auto first = Start(ends);
+  const auto second = Start(ends);
+  for (const auto& thread : {spinning, first, second}) Join(thread);
+}
+
 TEST_CASE_METHOD(ThreadFixture, "one listener hears of what was there before it") {
   const auto listen = [&](u64 mask) {
     auto listener = make_object<XNotifyListener>(kernel);

@@ -140,7 +140,8 @@ class KernelState {
   void OnThreadExecute(XThread* thread);
   void OnThreadExit(XThread* thread);
   // Asks the title's guest threads to end. They do at their next wait; one that never waits goes on
-  // when the time is over. Called on a guest thread, it ends that one too and does not return.
+  // when the time is over. Called on a guest thread, it ends all of them, itself included, and does
+  // not return.
   void TerminateTitle();
   // Ends every guest thread, whatever it does, and returns when none is left. For the host, before
   // it takes down what guest code uses.
@@ -215,6 +216,7 @@ class KernelState {
   int RunDispatchThread();
 
   std::vector<object_ref<XThread>> GetExecutingGuestThreads();
+  void TerminateGuestThreads();
   void SignalAllWaitableObjects();
   void WaitForThreadsToExit(const std::vector<object_ref<XThread>>& threads, u32 timeout_ms);
 

@@ -204,6 +204,21 @@ class FunctionEmitter {
       if (labels_.contains(address)) EmitLabel(address);
       EmitInstruction(address, *word);
     }
+    EmitFallThrough(block.end());
+  }
+
+  // A function may run on into the next one.
+  void EmitFallThrough(u32 end) {
+    const FunctionNode* next = environment_.graph->getFunction(end);
+    if (!next || function_.contains(end)) return;
+    const u32 last = environment_.binary_view->readWord(end - 4).value_or(0);
+    const DecodedInstruction insn = DecodeInstruction(end - 4, last);
+    // A call at the very end does not return.
+    if (last == 0 || (insn.isBranch() && (insn.InBranchIdSet() || !insn.isConditionalBranch()))) {
+      return;
+    }
+    builder_.emit_call("\t", *next);
+    body_ += "\treturn;\n";
   }
 
   void EmitLabel(u32 address) {

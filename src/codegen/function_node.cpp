@@ -89,8 +89,7 @@ void FunctionNode::seal() {
 
 bool FunctionNode::contains(u32 guest_address) const {
   if (guest_address - address >= size) return false;
-  return blocks.empty() || authority == FunctionAuthority::pdata ||
-         authority == FunctionAuthority::config ||
+  return blocks.empty() || ownsExtent() ||
          std::ranges::any_of(blocks, [=](const Block& b) { return b.contains(guest_address); });
 }
 

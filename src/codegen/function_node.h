@@ -72,8 +72,12 @@ struct FunctionNode {
   // Merges the blocks that overlap or touch, and ends all further resolution.
   void seal();
 
-  // Whether the address belongs to the function. One that the exception directory or the
-  // configuration declares owns its whole extent, any other only its blocks.
+  // A function that the exception directory or the configuration declares owns everything between
+  // its start and its end, any other only its blocks.
+  bool ownsExtent() const {
+    return authority == FunctionAuthority::pdata || authority == FunctionAuthority::config;
+  }
+  // Whether the address belongs to the function.
   bool contains(u32 address) const;
   // The branch at the address to another function, or null.
   const ResolvedBranch* findResolvedBranch(u32 source) const;

@@ -338,6 +338,7 @@ std::optional<JumpTable> FunctionScanner::detect_jump_table(u32 bctr_address,
                   .table_address = pattern.table_address(),
                   .index_register = static_cast<u8>(
                       pattern.index_register().value_or(JumpTable::kNoIndexRegister)),
+                  .entry_size = static_cast<u8>(pattern.entry_size()),
                   .targets = ReadTargets(view_, pattern, function)};
   const auto cases = std::ranges::count_if(table.targets, [](u32 target) { return target != 0; });
   if (cases < 2) {

@@ -16,6 +16,7 @@ struct JumpTable {
   // Holds the case number when the branch runs. Without one the address in the count register has
   // to select the case.
   u8 index_register = 0;
+  u8 entry_size = 0;         // In bytes; 0 like the table's address.
   std::vector<u32> targets;  // By case number; 0 marks an entry without a target.
 };
 

@@ -19,6 +19,8 @@ constexpr u32 kRdata = 0x82020000;
 constexpr u32 kPdata = 0x82030000;
 
 constexpr u32 kNop = 0x60000000;
+constexpr u32 kLi = 0x38600000;  // li r3,0
+constexpr u32 kBctr = 0x4E800420;
 constexpr u32 kBlr = 0x4E800020;
 constexpr u32 Jump(int words) { return 0x48000000 | (words * 4 & 0x03FFFFFC); }  // b
 constexpr u32 Call(int words) { return Jump(words) | 1; }                        // bl
@@ -81,7 +83,7 @@ void Check(const Program& program) {
 TEST_CASE("An analysis finds a program's functions and where they end") {
   const Program kPrograms[] = {
       {.name = "a call leads to a function, and nothing to what is left",
-       .text = {Call(4), kBlr, kNop, kBlr, kBlr},
+       .text = {Call(4), kBlr, kLi, kBlr, kBlr},
        .listed = {{0, 2}},
        .functions = "pdata 0-8, gap_fill 8-10, discovered 10-14"},
       {.name = "the entry point is not listed, and a listed length is 0",
@@ -101,16 +103,26 @@ TEST_CASE("An analysis finds a program's functions and where they end") {
        .text = {kBlr, kNop, kNop, kBlr},
        .listed = {{0, 1}, {12, 1}},
        .functions = "pdata 0-4, pdata C-10"},
+      {.name = "what is left begins behind a listed function, a jump or filling",
+       .text = {JumpIfEqual(2), kBlr, Jump(-1), kLi, kBctr, kLi, Jump(-3), kNop, kLi, kBlr},
+       .listed = {{0, 3}},
+       .functions = "pdata 0-C, gap_fill C-14, gap_fill 14-1C, gap_fill 20-28"},
       {.name = "what one piece of left code takes in is no function of its own",
        .text = {JumpIfEqual(3), kNop, kBlr, kNop, kBlr, kBlr},
        .listed = {{0x14, 1}},
        .functions = "gap_fill 0-14, pdata 14-18",
        .entry_point = 0x14},
       {.name = "unless another function jumps there",
-       .text = {JumpIfEqual(3), kNop, kBlr, kNop, kBlr, Jump(-2)},
+       .text = {JumpIfEqual(3), kNop, kBlr, kLi, kBlr, Jump(-2)},
        .listed = {{0x14, 1}},
        .functions = "gap_fill 0-14, gap_fill C-14, pdata 14-18",
        .entry_point = 0x14},
+      {.name = "unless a pointer leads there",
+       .text = {kLi, Jump(3), kLi, kBlr, kLi, kBlr, kBlr},
+       .listed = {{0x18, 1}},
+       .functions = "gap_fill 0-18, gap_fill 8-10, gap_fill 10-18, pdata 18-1C",
+       .rdata = {kText, kText + 0x10},
+       .entry_point = 0x18},
       {.name = "a case behind a function's end belongs to it, unless a function starts there",
        .text =
            {
@@ -147,6 +159,9 @@ TEST_CASE("An analysis finds the functions that exceptions lead to") {
   constexpr u32 kCxxMagic = 0x19930522;
   const std::string with_body = "pdata 8-14, pdata 14-18, discovered 18-1C";
   const std::string unknown = "pdata 8-C, gap_fill C-14, pdata 14-18, gap_fill 18-1C";
+  // What the data point to counts all the same.
+  const std::string pointed_to =
+      "pdata 8-C, gap_fill C-14, gap_fill 10-14, pdata 14-18, gap_fill 18-1C";
   const struct {
     std::string name;
     std::vector<u32> data;
@@ -161,15 +176,15 @@ TEST_CASE("An analysis finds the functions that exceptions lead to") {
       {"an action of C++, and a state further on in the function",
        {kCxxMagic, 1, kRdata + 28, 0, 0, 1, kRdata + 36, 0, kText + 0x18, kText + 0x10, 0},
        with_body},
-      {"no scopes", {0, kText + 8, kText + 12, kText + 0x18, kText + 0x10}, unknown},
+      {"no scopes", {0, kText + 8, kText + 12, kText + 0x18, kText + 0x10}, pointed_to},
       {"data that the section cuts off", {1, kText + 8, kText + 12, kText + 0x18}, unknown},
       {"too many states",
        {kCxxMagic, 101, kRdata + 28, 0, 0, 1, kRdata + 36, 0, kText + 0x18, kText + 0x10, 0},
-       unknown},
+       pointed_to},
   };
   for (const auto& [name, data, functions] : kCases) {
     Check({.name = name,
-           .text = {kText + 0x14, kRdata, kBlr, kNop, kBlr, kBlr, kBlr},
+           .text = {kText + 0x14, kRdata, kBlr, kLi, kBlr, kBlr, kBlr},
            .listed = {{8, 1, true}, {0x14, 1}},
            .functions = functions,
            .rdata = data,
@@ -181,7 +196,7 @@ TEST_CASE("An analysis finds the functions that exceptions lead to") {
     std::vector<u32> data = {count};
     for (u32 i = 0; i < count; ++i) data.insert(data.end(), {kText + 8, 0, kText + 0x18, 0});
     Check({.name = fmt::format("{} scopes", count),
-           .text = {kText + 0x14, kRdata, kBlr, kNop, kBlr, kBlr, kBlr},
+           .text = {kText + 0x14, kRdata, kBlr, kLi, kBlr, kBlr, kBlr},
            .listed = {{8, 1, true}, {0x14, 1}},
            .functions =
                count == 101 ? unknown : "pdata 8-C, gap_fill C-14, pdata 14-18, discovered 18-1C",

@@ -44,10 +44,8 @@ TEST_CASE("branches jump inside a function and call outside of it") {
            Row{Conditional(kBneCr6, kStart + 8), 0, "\tif (!ctx.cr6.eq) goto loc_82010008;\n"},
            Row{Conditional(kBneCr6, kNear), kNear,
                "\tif (!ctx.cr6.eq) {\n\t\tNear(ctx, base);\n\t\treturn;\n\t}\n"},
-           // The analysis lost track of this branch.
-           Row{Conditional(kBneCr6, kNear), 0,
-               "\tif (!ctx.cr6.eq) QEL_FATAL(\"Unresolved branch from 0x82010040 to "
-               "0x82014000\");\n"},
+           // The target was a part of this function when the analysis read it.
+           Row{B(kNear), 0, "\tNear(ctx, base);\n\treturn;\n"},
            Row{Conditional(kBneCr6, kNear + 8), 0,
                "\t// ERROR: conditional branch to unknown address 0x82014008\n"
                "\tif (!ctx.cr6.eq) QEL_FATAL(\"Unresolved branch from 0x82010040 to "

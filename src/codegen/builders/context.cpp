@@ -81,10 +81,11 @@ std::string_view HookArgument(BuilderContext& builder, std::string_view name) {
                           : builder.vr(number);
 }
 
-// The function or import that the current branch goes to, as the analysis recorded it.
-const FunctionNode* BranchedTo(const BuilderContext& builder) {
+// The function or import that the current branch goes to, as the analysis recorded it. It did not
+// when it took the target for a part of this function before it turned out to be one of its own.
+const FunctionNode* BranchedTo(const BuilderContext& builder, u32 target) {
   const ResolvedBranch* branch = builder.function.findResolvedBranch(builder.address);
-  return branch ? builder.environment.graph->getFunction(branch->target) : nullptr;
+  return builder.environment.graph->getFunction(branch ? branch->target : target);
 }
 
 // The next instruction orders this one's access to memory. Guest code does that where it talks to a
@@ -277,7 +278,7 @@ void BuilderContext::emit_function_call(u32 target) {
     return;
   }
 
-  const FunctionNode* callee = BranchedTo(*this);
+  const FunctionNode* callee = BranchedTo(*this, target);
   if (!callee) {
     QEL_LOG_ERROR(log::codegen,
                   "Unresolved function 0x{:08X} from 0x{:08X} (no CallTarget in FunctionNode)",
@@ -319,7 +320,7 @@ void BuilderContext::emit_conditional_branch(std::string_view condition, u32 tar
       environment.graph->classifyBranchTarget(target, function.address, BranchTarget::kLabel);
   if (kind == BranchTarget::kLabel) return emit_conditional_goto(condition, target);
 
-  const FunctionNode* callee = kind == BranchTarget::kUnknown ? nullptr : BranchedTo(*this);
+  const FunctionNode* callee = kind == BranchTarget::kUnknown ? nullptr : BranchedTo(*this, target);
   if (!callee) {
     QEL_LOG_ERROR(log::codegen, "Unresolved conditional branch to 0x{:08X} from 0x{:08X}", target,
                   address);

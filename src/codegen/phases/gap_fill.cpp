@@ -1,4 +1,5 @@
 #include <qel/logging.h>
+#include <qel/memory/byte_order.h>
 
 #include <algorithm>
 #include <optional>
@@ -16,22 +17,47 @@ namespace {
 
 constexpr u32 kNop = 0x60000000;
 
-// Makes functions of the pieces of code between returns and tail calls that nothing covers yet.
+// What is known to be code of a function or data, in order of address. The ranges may overlap.
+std::vector<CodeRegion> KnownRanges(const CodegenContext& context) {
+  std::vector<CodeRegion> ranges;
+  for (const FunctionNode& node : context.graph.functions()) {
+    if (node.ownsExtent()) ranges.push_back({node.address, node.address + node.size});
+    for (const Block& block : node.blocks) ranges.push_back({block.start, block.end()});
+    for (const JumpTable& table : node.jump_tables) {
+      const u32 size = static_cast<u32>(table.targets.size()) * table.entry_size;
+      ranges.push_back({table.table_address, (table.table_address + size + 3) & ~3u});
+    }
+  }
+  for (const auto& [address, size] : context.image.known_data) {
+    ranges.push_back({address, address + size});
+  }
+  std::ranges::sort(ranges, {}, &CodeRegion::start);
+  return ranges;
+}
+
+// Makes functions of the code that nothing covers yet.
 class GapFunctions {
  public:
   explicit GapFunctions(CodegenContext& context)
-      : graph_(context.graph), image_(*context.instruction_table) {}
+      : context_(context), graph_(context.graph), image_(*context.instruction_table) {}
 
-  void AddFrom(CodeRegion region) {
-    u32 start = region.start;
-    for (u32 address = start; address < region.end; address += 4) {
-      const DecodedInstruction* insn = image_.findInstruction(address);
-      if (!insn) break;
-      if (!insn->isReturn() && !IsTailCall(*insn, start)) continue;
-      Add(start, address + 4);
-      start = address + 4;
+  // Returns whether there was any. What a new function covers shows when it has been discovered,
+  // and behind it there may be another one.
+  bool AddUncovered() {
+    const std::size_t before = count_;
+    const std::vector<CodeRegion> known = KnownRanges(context_);
+    auto next = known.begin();
+    u32 covered_end = 0;
+    for (const CodeRegion& region : context_.regions.code_regions) {
+      u32 start = std::max(region.start, covered_end);
+      for (; next != known.end() && next->start < region.end; ++next) {
+        if (start < next->start) AddFrom({start, next->start});
+        covered_end = std::max(covered_end, next->end);
+        start = std::max(start, covered_end);
+      }
+      if (start < region.end) AddFrom({start, region.end});
     }
-    if (start < region.end) Add(start, region.end);
+    return count_ != before;
   }
 
   // Makes functions of the places outside all functions that others jump to. Returns whether there
@@ -44,7 +70,34 @@ class GapFunctions {
     const std::size_t before = count_;
     for (u32 target : targets) {
       const DecodedInstruction* insn = image_.findInstruction(target);
-      if (insn && insn->word != 0) Add(target, target + 4);
+      if (insn && insn->word != 0) Add(target);
+    }
+    return count_ != before;
+  }
+
+  // Makes functions of the places inside others that the game can call through a pointer. Returns
+  // whether there were any.
+  bool AddPointedTo() {
+    std::unordered_set<u32> cases;
+    std::vector<CodeRegion> declared;
+    for (const FunctionNode& node : graph_.functions()) {
+      if (node.ownsExtent()) declared.push_back({node.address, node.address + node.size});
+      for (const JumpTable& table : node.jump_tables) {
+        cases.insert(table.targets.begin(), table.targets.end());
+      }
+    }
+    const std::size_t before = count_;
+    auto next = declared.begin();
+    u32 declared_end = 0;
+    for (u32 address : PointersIntoCode()) {
+      for (; next != declared.end() && next->start <= address; ++next) {
+        declared_end = std::max(declared_end, next->end);
+      }
+      if (address < declared_end || cases.contains(address) || graph_.hasFunction(address)) {
+        continue;
+      }
+      graph_.addFunction(address, 4, FunctionAuthority::gap_fill);
+      ++count_;
     }
     return count_ != before;
   }
@@ -52,6 +105,39 @@ class GapFunctions {
   std::size_t count() const { return count_; }
 
  private:
+  // The addresses of instructions that stand in the image's data, in order.
+  std::vector<u32> PointersIntoCode() const {
+    const BinaryView& view = image_.view();
+    std::vector<u32> pointers;
+    for (const Section& section : view.sections) {
+      if (section.executable) continue;
+      for (u32 offset = 0; offset + 4 <= section.size(); offset += 4) {
+        const u32 word = memory::load_and_swap<u32>(section.data.data() + offset);
+        const DecodedInstruction* insn = word % 4 == 0 ? image_.findInstruction(word) : nullptr;
+        if (insn && insn->word != 0) pointers.push_back(word);
+      }
+    }
+    std::ranges::sort(pointers);
+    return pointers;
+  }
+
+  // Splits the code at returns and tail calls.
+  void AddFrom(CodeRegion region) {
+    u32 start = region.start;
+    for (u32 address = start; address < region.end; address += 4) {
+      const DecodedInstruction* insn = image_.findInstruction(address);
+      if (!insn) break;
+      if (address == start && insn->word == kNop) {  // Fills the space before a function.
+        start += 4;
+        continue;
+      }
+      if (!insn->isReturn() && !IsTailCall(*insn, start)) continue;
+      Add(start);
+      start = address + 4;
+    }
+    if (start < region.end) Add(start);
+  }
+
   // A jump back to the start is a loop.
   bool IsTailCall(const DecodedInstruction& insn, u32 start) const {
     if (insn.id != InstructionId::kB || insn.branch_target == start) return false;
@@ -59,23 +145,10 @@ class GapFunctions {
     return callee && callee->authority != FunctionAuthority::gap_fill;
   }
 
-  void Add(u32 start, u32 end) {
-    if (graph_.hasFunction(start) || graph_.findContaining(start) || IsHandlerPair(start) ||
-        IsPadding(start)) {
-      return;
-    }
-    graph_.addFunction(start, end - start, FunctionAuthority::gap_fill);
+  void Add(u32 start) {
+    if (graph_.hasFunction(start) || graph_.findContaining(start) || IsHandlerPair(start)) return;
+    graph_.addFunction(start, 4, FunctionAuthority::gap_fill);
     ++count_;
-  }
-
-  // Whether nothing but `nop`s lies between here and the next function.
-  bool IsPadding(u32 address) const {
-    const DecodedInstruction* insn = image_.findInstruction(address);
-    while (insn && insn->word == kNop && !graph_.hasFunction(address)) {
-      address += 4;
-      insn = image_.findInstruction(address);
-    }
-    return graph_.hasFunction(address);
   }
 
   // Whether this is no code but what stands in front of a function with exceptions.
@@ -86,6 +159,7 @@ class GapFunctions {
     return handler && data && rdata && graph_.hasFunction(*handler) && rdata->contains(*data);
   }
 
+  const CodegenContext& context_;
   FunctionGraph& graph_;
   const DecodedImage& image_;
   std::size_t count_ = 0;
@@ -123,7 +197,7 @@ std::unordered_set<u32> BranchedTo(const FunctionGraph& graph) {
   return targets;
 }
 
-// Removes the gap functions that turned out to be parts of others.
+// Removes the gap functions that turned out to be parts of cases.
 void RemoveAbsorbed(FunctionGraph& graph) {
   const std::unordered_set<u32> branched_to = BranchedTo(graph);
   std::vector<u32> absorbed;
@@ -148,14 +222,18 @@ void RemoveAbsorbed(FunctionGraph& graph) {
 
 std::expected<void, Error> GapFill(CodegenContext& context) {
   GapFunctions gaps(context);
-  for (const CodeRegion& region : context.regions.code_regions) gaps.AddFrom(region);
-  do {
-    discoverPendingFunctions(context, KnownEntries(context.graph),
-                             FLAGS_max_discovery_iterations_storage_());
-  } while (gaps.AddJumpTargets());
+  const auto discover_all = [&] {
+    do {
+      discoverPendingFunctions(context, KnownEntries(context.graph),
+                               FLAGS_max_discovery_iterations_storage_());
+    } while (gaps.AddJumpTargets() || gaps.AddUncovered());
+  };
+  gaps.AddUncovered();
+  discover_all();
+  RemoveAbsorbed(context.graph);
+  if (gaps.AddPointedTo()) discover_all();
   QEL_LOG_TRACE(log::codegen, "Analyze: registered {} gap functions from {} regions", gaps.count(),
                 context.regions.code_regions.size());
-  RemoveAbsorbed(context.graph);
   return {};
 }
 

@@ -86,6 +86,8 @@ void KernelState::TerminateTitle() {
 
 void KernelState::SignalAllWaitableObjects() {
   for (const object_ref<XObject>& object : object_table_.GetAllObjects()) {
+    // A thread may be just about to initialize it.
+    if (!object->GetWaitHandle()) continue;
     switch (object->type()) {
       case XObject::Type::kEvent:
         static_cast<XEvent&>(*object).Set(0, false);

@@ -5,6 +5,7 @@
 #include <qel/system/xevent.h>
 #include <qel/system/xnotifylistener.h>
 #include <qel/system/xsemaphore.h>
+#include <qel/system/xtimer.h>
 #include <qel/thread/host_code.h>
 
 #include <atomic>
@@ -181,6 +182,7 @@ TEST_CASE_METHOD(ThreadFixture, "a title ends as soon as its threads wait") {
   event->Initialize(false, false);
   const auto semaphore = make_object<XSemaphore>(kernel);
   semaphore->Initialize(0, 4);
+  const auto not_initialized_yet = make_object<XTimer>(kernel);
   const u32 waits = AddFunction([](PPCContext& ctx, u8*) {
     const thread::HostCodeScope host_code;
     const u32 handle = ctx.r3.u32;

@@ -271,7 +271,7 @@ class FunctionEmitter {
            "\t\t\tQELLOG_WARN(\"SEH exception caught in sub_{:08X}\");\n",
            function_.address);
     if (seh.frame_size != 0) {
-      Append(body_, "\t\t\tctx.r12.s64 = {}.s64 + {};  // Establisher frame pointer\n",
+      Append(body_, "\t\t\t{}.s64 = {}.s64 + {};  // Establisher frame pointer\n", builder_.gpr(12),
              builder_.gpr(31), seh.frame_size);
     }
     for (const SehScope& scope : std::views::reverse(seh.scopes)) {

@@ -230,6 +230,7 @@ class TablePattern {
     count_ = FindBounds(is_kept ? bctr_address_ : reader.address, number);
   }
 
+  bool IsSkipped(const DecodedInstruction& jump) const;
   std::optional<u32> FindBounds(u32 address, u32 index) const;
 
   const BinaryView& view_;
@@ -243,6 +244,13 @@ class TablePattern {
   std::optional<u32> count_;
 };
 
+// A default case that is too far away for a conditional branch takes a jump of its own, which the
+// branch before it skips.
+bool TablePattern::IsSkipped(const DecodedInstruction& jump) const {
+  const std::optional<u32> word = view_.readWord(jump.address - 4);
+  return word && DecodeInstruction(jump.address - 4, *word).branch_target == jump.address + 4;
+}
+
 // Looks before the address for the comparison or the mask that limits the case number.
 std::optional<u32> TablePattern::FindBounds(u32 address, u32 index) const {
   constexpr u32 kScanLimit = 64;
@@ -254,7 +262,9 @@ std::optional<u32> TablePattern::FindBounds(u32 address, u32 index) const {
   std::optional<u32> count;
   code_.Find(address, [&](const DecodedInstruction& insn) {
     if (insn.address < limit || insn.word == 0) return true;
-    if (insn.isBranch() && !insn.InBranchIdSet() && !insn.isConditionalBranch()) return true;
+    if (insn.isBranch() && !insn.InBranchIdSet() && !insn.isConditionalBranch()) {
+      return !IsSkipped(insn);
+    }
     if (insn.id >= kBc && insn.id <= kBclrl) {
       if (Ra(insn) % 4 != 1) {
         tested_otherwise |= 1u << Ra(insn) / 4;

@@ -18,6 +18,11 @@ struct JumpTable {
   u8 index_register = 0;
   u8 entry_size = 0;         // In bytes; 0 like the table's address.
   std::vector<u32> targets;  // By case number; 0 marks an entry without a target.
+
+  // The first instruction that may follow a table in the code.
+  u32 table_end() const {
+    return (table_address + static_cast<u32>(targets.size()) * entry_size + 3) & ~3u;
+  }
 };
 
 }  // namespace qel::codegen

@@ -141,6 +141,26 @@ TEST_CASE("An analysis finds a program's functions and where they end") {
        .listed = {{0, 8}, {0x28, 1}},
        .functions = "pdata 0-28, pdata 28-2C",
        .rdata = {kText + 0x1C, kText + 0x20, kText + 0x28}},
+      {.name = "a table of functions, one of which stands behind another function",
+       .text =
+           {
+               0x2B030002,  // cmplwi cr6,r3,2
+               0x3D808202,  // lis r12,-32254
+               0x5460103A,  // slwi r0,r3,2
+               0x7C0C002E,  // lwzx r0,r12,r0
+               0x7C0903A6,  // mtctr r0
+               0x4E800420,  // bctr
+               kBlr,
+               kLi,
+               kBlr,
+           },
+       .listed = {{0, 6}, {0x18, 1}},
+       .functions = "pdata 0-18, pdata 18-1C, gap_fill 1C-24",
+       .rdata = {kText + 0x18, kText + 0x1C, kText + 0x18}},
+      {.name = "two functions that share an end",
+       .text = {kLi, kLi, kBlr, kLi, Jump(-3)},
+       .listed = {{0, 3}, {0xC, 2}},
+       .functions = "pdata 0-C, gap_fill 4-C, pdata C-14"},
       {.name = "a jump that leads nowhere",
        .text = {Jump(0x1000)},
        .listed = {{0, 1}},
@@ -153,6 +173,34 @@ TEST_CASE("An analysis finds a program's functions and where they end") {
        .error = Error::kBadImage},
   };
   for (const Program& program : kPrograms) Check(program);
+}
+
+TEST_CASE("A table that stands in the code is none, whatever its bytes look like") {
+  std::vector<u32> text = {
+      0x2B030007,  // cmplwi cr6,r3,7
+      0x3D808201,  // lis r12,-32255
+      0x398C0028,  // addi r12,r12,40
+      0x7C0C18AE,  // lbzx r0,r12,r3
+      0x5400103A,  // slwi r0,r0,2
+      0x3D808201,  // lis r12,-32255
+      0x398C0030,  // addi r12,r12,48
+      0x7D8C0214,  // add r12,r12,r0
+      0x7D8903A6,  // mtctr r12
+      0x4E800420,  // bctr
+      0x00000000,  // the end of a function?
+      0x48000101,  // bl 256?
+      kBlr,       kBlr,
+  };
+  text.resize(0x150 / 4, kNop);
+  text.insert(text.end(), {kBlr, kBlr});
+  Check({.name = "in a listed function",
+         .text = text,
+         .listed = {{0, 0x154 / 4}, {0x154, 1}},
+         .functions = "pdata 0-154, pdata 154-158"});
+  Check({.name = "in any other",
+         .text = text,
+         .listed = {{0x154, 1}},
+         .functions = "discovered 0-154, pdata 154-158"});
 }
 
 TEST_CASE("An analysis finds the functions that exceptions lead to") {

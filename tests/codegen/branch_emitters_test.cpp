@@ -176,7 +176,13 @@ TEST_CASE("a callee that shares registers finds those in use in the context") {
   emission.other.share_registers = true;
   emission.builder.gpr(31);
   CHECK(emission.Emit(Bl(kOther), kAt) ==
-        "\tctx.r31 = r31;\n\tsub_82020000(ctx, base);\n\tr31 = ctx.r31;\n");
+        "\t{\n"
+        "\tconst PPCRegister outer_r31 = ctx.r31;\n"
+        "\tctx.r31 = r31;\n"
+        "\tsub_82020000(ctx, base);\n"
+        "\tr31 = ctx.r31;\n"
+        "\tctx.r31 = outer_r31;\n"
+        "\t}\n");
   emission.function.share_registers = true;
   CHECK(emission.Emit(Bl(kOther), kAt) == "\tsub_82020000(ctx, base);\n");
 
@@ -185,6 +191,16 @@ TEST_CASE("a callee that shares registers finds those in use in the context") {
   CHECK(emission.Emit(Bl(kOther), kAt).empty());
   emission.config.non_volatile_as_local = false;
   CHECK(emission.Emit(Bl(kOther), kAt) == "\t__savegprlr_14(ctx, base);\n");
+
+  // Otherwise they store where r12 says.
+  emission.config.non_argument_as_local = true;
+  emission.function.share_registers = emission.other.share_registers = false;
+  emission.other.authority = FunctionAuthority::helper;
+  emission.builder.gpr(12);
+  CHECK(emission.Emit(Bl(kOther), kAt).find("\tctx.r12 = r12;\n\t__savegprlr_14(ctx, base);\n") !=
+        std::string::npos);
+  emission.function.authority = FunctionAuthority::helper;
+  CHECK(emission.builder.gpr(12) == "ctx.r12");
 }
 
 TEST_CASE("a hook gets its registers and decides how to go on") {

@@ -236,11 +236,17 @@ TEST_CASE("An exception runs the termination handlers") {
   module.config.non_volatile_as_local = true;
   CHECK(module.Emit().find(R"(
 				ctx.r12.s64 = r31.s64 + 112;  // Establisher frame pointer
+				{
+				const PPCRegister outer_r30 = ctx.r30;
+				const PPCRegister outer_r31 = ctx.r31;
 				ctx.r30 = r30;
 				ctx.r31 = r31;
 				Cleanup(ctx, base);
 				r30 = ctx.r30;
 				r31 = ctx.r31;
+				ctx.r30 = outer_r30;
+				ctx.r31 = outer_r31;
+				}
 				sub_82010100(ctx, base);
 				SEH_RETHROW;
 )") != std::string::npos);

@@ -105,6 +105,12 @@ TEST_CASE("A branch target is told apart") {
     CHECK(graph.classifyBranchTarget(target, function, kLabel) == expected);
   }
   CHECK(graph.classifyBranchTarget(0x1000, 0x1000, kFunction) == kFunction);
+
+  // Others enter the function in the middle.
+  graph.addFunction(0x1084, 4, gap_fill);
+  CHECK(graph.classifyBranchTarget(0x1084, 0x1000, kLabel) == kLabel);
+  CHECK(graph.classifyBranchTarget(0x1084, 0x1000, kFunction) == kFunction);
+  CHECK(graph.classifyBranchTarget(0x1084, 0x2000, kLabel) == kFunction);
 }
 
 TEST_CASE("Sealing merges blocks that overlap or touch") {

@@ -132,6 +132,20 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
        {0x82010100, 0x82010200, 0x82010300, 0x82010400, 0x82010500},
        3,
        {0x82010100, 0x82010200, 0x82010300, 0x82010400}},
+      {"bounded before the jump to a default case that is far away",
+       {
+           0x2B030002,  // cmplwi cr6,r3,2
+           0x40990008,  // ble cr6,8
+           0x48007000,  // b 28672
+           0x3D808202,  // lis r12,-32254
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82010300, 0x82010400},
+       3,
+       {0x82010100, 0x82010200, 0x82010300},
+       {kCode, 0x82019000}},
       {"in a loop: the table's address stays in a register, the case number does not",
        {
            0x38A00000,  // li r5,0

@@ -3,6 +3,7 @@
 #include <qel/logging.h>
 
 #include <charconv>
+#include <vector>
 
 #include "codegen/binary_view.h"
 #include "codegen/config.h"
@@ -59,6 +60,16 @@ std::string_view Scratch(std::string_view name, bool& used) {
 // registers.
 bool KeepsPreservedRegisters(const BuilderContext& builder) {
   return builder.environment.config->non_volatile_as_local && !builder.function.share_registers;
+}
+
+// Whether the function keeps a general-purpose register in a local. What others enter with values
+// in scratch registers does not: parts of them, and the compiler's helpers, which take r12.
+bool IsLocal(const RecompilerConfig& config, const FunctionNode& function, u32 number) {
+  if (function.share_registers) return false;
+  if (number >= 14) return config.non_volatile_as_local;
+  const bool is_scratch = number == 0 || number == 2 || number == 11 || number == 12;
+  return is_scratch && config.non_argument_as_local &&
+         function.authority != FunctionAuthority::helper;
 }
 
 // The number in a register's name, such as "cr6" after its letters.
@@ -177,10 +188,8 @@ void AppendOperand(BuilderContext& builder, char letter, u32 value) {
 }  // namespace
 
 std::string_view BuilderContext::gpr(u32 number) {
-  const bool is_scratch = number == 0 || number == 2 || number == 11 || number == 12;
-  const bool is_local = (is_scratch && environment.config->non_argument_as_local) ||
-                        (number >= 14 && KeepsPreservedRegisters(*this));
-  return Name(kGeneralRegisters[number], is_local, locals.r[number]);
+  return Name(kGeneralRegisters[number], IsLocal(*environment.config, function, number),
+              locals.r[number]);
 }
 
 std::string_view BuilderContext::fpr(u32 number) {
@@ -291,22 +300,29 @@ void BuilderContext::emit_function_call(u32 target) {
 }
 
 void BuilderContext::emit_call(std::string_view indent, const FunctionNode& callee) {
+  const RecompilerConfig& config = *environment.config;
   // The compiler's routines that save and restore preserved registers have nothing to do on locals.
-  if (environment.config->non_volatile_as_local &&
+  if (config.non_volatile_as_local &&
       (callee.name.starts_with("__rest") || callee.name.starts_with("__save"))) {
     return;
   }
-  // A callee that works on this function's registers looks for them in the context.
-  const bool lends_registers = callee.share_registers && KeepsPreservedRegisters(*this);
-  for (u32 n = 14; lends_registers && n < 32; ++n) {
-    if (locals.r[n]) emit_line("{}ctx.r{} = r{};", indent, n, n);
+  // A callee that works on this function's registers looks for them in the context, where a caller
+  // further up may have its own.
+  std::vector<u32> lent;
+  for (u32 n = 0; n < 32; ++n) {
+    if (locals.r[n] && IsLocal(config, function, n) && !IsLocal(config, callee, n)) {
+      lent.push_back(n);
+    }
   }
+  if (!lent.empty()) emit_line("{}{{", indent);
+  for (u32 n : lent) emit_line("{}const PPCRegister outer_r{} = ctx.r{};", indent, n, n);
+  for (u32 n : lent) emit_line("{}ctx.r{} = r{};", indent, n, n);
   const std::string name = callee.generatedName(environment.entry_point);
   if (environment.referenced_names) environment.referenced_names->insert(name);
   emit_line("{}{}(ctx, base);", indent, name);
-  for (u32 n = 14; lends_registers && n < 32; ++n) {
-    if (locals.r[n]) emit_line("{}r{} = ctx.r{};", indent, n, n);
-  }
+  for (u32 n : lent) emit_line("{}r{} = ctx.r{};", indent, n, n);
+  for (u32 n : lent) emit_line("{}ctx.r{} = outer_r{};", indent, n, n);
+  if (!lent.empty()) emit_line("{}}}", indent);
 }
 
 void BuilderContext::emit_conditional_goto(std::string_view condition, u32 target) {

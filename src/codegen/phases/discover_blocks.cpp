@@ -107,11 +107,15 @@ class FunctionWalk {
     if (!table) return;
     QEL_LOG_TRACE(log::codegen, "discoverBlocks: {} jump table at bctr 0x{:08X} with {} targets",
                   is_manual ? "configured" : "detected", bctr_address, table->targets.size());
+    PassTable(*table);
     for (u32 target : table->targets) {
       if (target == 0) continue;
       if (!IsOtherFunction(target)) {
-        GrowTo(target);
-        Schedule(target);
+        if (GrowTo(target)) {
+          Schedule(target);
+        } else {
+          result_.unresolved_jumps.push_back({bctr_address, target, false, false});
+        }
       } else if (is_manual) {
         QEL_LOG_WARN(log::codegen,
                      "discoverBlocks: manual jump table at bctr 0x{:08X} has target 0x{:08X} that "
@@ -122,12 +126,26 @@ class FunctionWalk {
     result_.jump_tables.push_back(std::move(*table));
   }
 
+  // Zeros end a region of code, unless they are entries of a table that stands in it.
+  void PassTable(const JumpTable& table) {
+    if (region_.end < table.table_address || region_.end >= table.table_end()) return;
+    const bool is_open = end_ == region_.end;
+    region_.end = table.table_end();
+    for (const DecodedInstruction* insn; (insn = image_.findInstruction(region_.end)) && insn->word;
+         region_.end += 4) {
+    }
+    if (is_open) end_ = region_.end;
+  }
+
   // A case behind the end shows that the function is longer than was said: it goes on to the next
-  // one.
-  void GrowTo(u32 target) {
-    if (target < end_ || target >= region_.end) return;
-    end_ = target + 4;
-    while (end_ < region_.end && !known_entries_.contains(end_)) end_ += 4;
+  // one. Returns whether the case lies in the function; behind another one it does not.
+  bool GrowTo(u32 target) {
+    if (target < end_) return entry_ <= target;
+    u32 next = end_;
+    while (next < region_.end && !known_entries_.contains(next)) next += 4;
+    if (target >= next) return false;
+    end_ = next;
+    return true;
   }
 
   void Schedule(u32 address) {
@@ -136,7 +154,7 @@ class FunctionWalk {
 
   const DecodedImage& image_;
   const u32 entry_;
-  const CodeRegion region_;
+  CodeRegion region_;
   const std::unordered_set<u32>& known_entries_;
   const std::unordered_map<u32, JumpTable>& manual_tables_;
 

@@ -2,6 +2,8 @@
 #include <qel/memory/byte_order.h>
 
 #include <algorithm>
+#include <iterator>
+#include <map>
 #include <optional>
 #include <unordered_set>
 #include <vector>
@@ -24,8 +26,7 @@ std::vector<CodeRegion> KnownRanges(const CodegenContext& context) {
     if (node.ownsExtent()) ranges.push_back({node.address, node.address + node.size});
     for (const Block& block : node.blocks) ranges.push_back({block.start, block.end()});
     for (const JumpTable& table : node.jump_tables) {
-      const u32 size = static_cast<u32>(table.targets.size()) * table.entry_size;
-      ranges.push_back({table.table_address, (table.table_address + size + 3) & ~3u});
+      ranges.push_back({table.table_address, table.table_end()});
     }
   }
   for (const auto& [address, size] : context.image.known_data) {
@@ -34,6 +35,27 @@ std::vector<CodeRegion> KnownRanges(const CodegenContext& context) {
   std::ranges::sort(ranges, {}, &CodeRegion::start);
   return ranges;
 }
+
+// The memory of all jump tables.
+class TableMemory {
+ public:
+  explicit TableMemory(const FunctionGraph& graph) {
+    for (const FunctionNode& node : graph.functions()) {
+      for (const JumpTable& table : node.jump_tables) {
+        u32& end = ends_[table.table_address];
+        end = std::max(end, table.table_end());
+      }
+    }
+  }
+
+  bool contains(u32 address) const {
+    const auto next = ends_.upper_bound(address);
+    return next != ends_.begin() && address < std::prev(next)->second;
+  }
+
+ private:
+  std::map<u32, u32> ends_;  // By the tables' starts.
+};
 
 // Makes functions of the code that nothing covers yet.
 class GapFunctions {
@@ -60,17 +82,22 @@ class GapFunctions {
     return count_ != before;
   }
 
-  // Makes functions of the places outside all functions that others jump to. Returns whether there
-  // were any.
+  // Makes functions of the places that other functions jump to, also inside one: functions may
+  // share an end, and a part of one that rarely runs may lie elsewhere. Returns whether there were
+  // any.
   bool AddJumpTargets() {
     std::vector<u32> targets;
     for (const FunctionNode* node : graph_.unsealedFunctions()) {
-      for (const UnresolvedBranch& jump : node->pending_branches) targets.push_back(jump.target);
+      for (const UnresolvedBranch& jump : node->pending_branches) {
+        if (!node->contains(jump.target)) targets.push_back(jump.target);
+      }
     }
     const std::size_t before = count_;
     for (u32 target : targets) {
       const DecodedInstruction* insn = image_.findInstruction(target);
-      if (insn && insn->word != 0) Add(target);
+      if (!insn || insn->word == 0 || graph_.hasFunction(target)) continue;
+      const bool is_part = graph_.findContaining(target) != nullptr;
+      AddFunction(target)->share_registers = is_part;
     }
     return count_ != before;
   }
@@ -78,13 +105,9 @@ class GapFunctions {
   // Makes functions of the places inside others that the game can call through a pointer. Returns
   // whether there were any.
   bool AddPointedTo() {
-    std::unordered_set<u32> cases;
     std::vector<CodeRegion> declared;
     for (const FunctionNode& node : graph_.functions()) {
       if (node.ownsExtent()) declared.push_back({node.address, node.address + node.size});
-      for (const JumpTable& table : node.jump_tables) {
-        cases.insert(table.targets.begin(), table.targets.end());
-      }
     }
     const std::size_t before = count_;
     auto next = declared.begin();
@@ -93,11 +116,7 @@ class GapFunctions {
       for (; next != declared.end() && next->start <= address; ++next) {
         declared_end = std::max(declared_end, next->end);
       }
-      if (address < declared_end || cases.contains(address) || graph_.hasFunction(address)) {
-        continue;
-      }
-      graph_.addFunction(address, 4, FunctionAuthority::gap_fill);
-      ++count_;
+      if (address >= declared_end && !graph_.hasFunction(address)) AddFunction(address);
     }
     return count_ != before;
   }
@@ -105,16 +124,20 @@ class GapFunctions {
   std::size_t count() const { return count_; }
 
  private:
-  // The addresses of instructions that stand in the image's data, in order.
+  // The addresses of instructions that stand in the image's data, in order. Those in a jump table
+  // are cases.
   std::vector<u32> PointersIntoCode() const {
     const BinaryView& view = image_.view();
+    const TableMemory tables(graph_);
     std::vector<u32> pointers;
     for (const Section& section : view.sections) {
       if (section.executable) continue;
       for (u32 offset = 0; offset + 4 <= section.size(); offset += 4) {
         const u32 word = memory::load_and_swap<u32>(section.data.data() + offset);
         const DecodedInstruction* insn = word % 4 == 0 ? image_.findInstruction(word) : nullptr;
-        if (insn && insn->word != 0) pointers.push_back(word);
+        if (insn && insn->word != 0 && !tables.contains(section.address + offset)) {
+          pointers.push_back(word);
+        }
       }
     }
     std::ranges::sort(pointers);
@@ -147,8 +170,12 @@ class GapFunctions {
 
   void Add(u32 start) {
     if (graph_.hasFunction(start) || graph_.findContaining(start) || IsHandlerPair(start)) return;
-    graph_.addFunction(start, 4, FunctionAuthority::gap_fill);
+    AddFunction(start);
+  }
+
+  FunctionNode* AddFunction(u32 address) {
     ++count_;
+    return graph_.addFunction(address, 4, FunctionAuthority::gap_fill);
   }
 
   // Whether this is no code but what stands in front of a function with exceptions.
@@ -197,17 +224,19 @@ std::unordered_set<u32> BranchedTo(const FunctionGraph& graph) {
   return targets;
 }
 
-// Removes the gap functions that turned out to be parts of cases.
+// Removes the gap functions that turned out to be parts of others or of their tables.
 void RemoveAbsorbed(FunctionGraph& graph) {
   const std::unordered_set<u32> branched_to = BranchedTo(graph);
+  const TableMemory tables(graph);
   std::vector<u32> absorbed;
   std::vector<const FunctionNode*> before;  // Those that reach to the current address.
   for (const FunctionNode& node : graph.functions()) {
     std::erase_if(before,
                   [&](const FunctionNode* f) { return node.address - f->address >= f->size; });
     if (node.authority == FunctionAuthority::gap_fill && !branched_to.contains(node.address) &&
-        std::ranges::any_of(before,
-                            [&](const FunctionNode* f) { return f->contains(node.address); })) {
+        (tables.contains(node.address) || std::ranges::any_of(before, [&](const FunctionNode* f) {
+           return f->contains(node.address);
+         }))) {
       absorbed.push_back(node.address);
     }
     before.push_back(&node);

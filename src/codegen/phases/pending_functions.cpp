@@ -76,10 +76,18 @@ class FunctionDiscovery {
   // Code of a declared function that no branch leads to, such as the body of an exception handler,
   // runs all the same, so its branches count too.
   void SweepGaps(const FunctionNode& node, u32 size) {
+    std::vector<CodeRegion> known;
+    for (const Block& block : node.blocks) known.push_back({block.start, block.end()});
+    for (const JumpTable& table : node.jump_tables) {
+      if (node.contains(table.table_address)) {
+        known.push_back({table.table_address, table.table_end()});
+      }
+    }
+    std::ranges::sort(known, {}, &CodeRegion::start);
     u32 start = node.address;
-    for (const Block& block : node.blocks) {
-      SweepGap(node.address, size, start, std::min(block.start, node.address + size));
-      start = std::max(start, block.end());
+    for (const CodeRegion& range : known) {
+      SweepGap(node.address, size, start, std::min(range.start, node.address + size));
+      start = std::max(start, range.end);
     }
     SweepGap(node.address, size, start, node.address + size);
   }

@@ -262,6 +262,8 @@ std::optional<u32> TablePattern::FindBounds(u32 address, u32 index) const {
   std::optional<u32> count;
   code_.Find(address, [&](const DecodedInstruction& insn) {
     if (insn.address < limit || insn.word == 0) return true;
+    // The case number comes out of a table of its own, whose length is what is compared before.
+    if ((insn.id == kLbzx || insn.id == kLhzx) && Rt(insn) == index) return true;
     if (insn.isBranch() && !insn.InBranchIdSet() && !insn.isConditionalBranch()) {
       return !IsSkipped(insn);
     }

@@ -201,6 +201,9 @@ TEST_CASE("a callee that shares registers finds those in use in the context") {
         std::string::npos);
   emission.function.authority = FunctionAuthority::helper;
   CHECK(emission.builder.gpr(12) == "ctx.r12");
+  emission.function.authority = FunctionAuthority::pdata;
+  emission.function.share_registers = true;
+  CHECK(emission.builder.gpr(12) == "ctx.r12");
 }
 
 TEST_CASE("a hook gets its registers and decides how to go on") {

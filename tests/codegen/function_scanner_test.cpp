@@ -132,6 +132,20 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
        {0x82010100, 0x82010200, 0x82010300, 0x82010400, 0x82010500},
        3,
        {0x82010100, 0x82010200, 0x82010300, 0x82010400}},
+      {"the case number comes out of another table, so the function bounds this one",
+       {
+           0x2B030013,  // cmplwi cr6,r3,19
+           0x41990100,  // bgt cr6,256
+           0x7C6B18AE,  // lbzx r3,r11,r3
+           0x3D808202,  // lis r12,-32254
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82018000},
+       3,
+       {0x82010100, 0x82010200},
+       {kCode, 0x82018000}},
       {"bounded before the jump to a default case that is far away",
        {
            0x2B030002,  // cmplwi cr6,r3,2

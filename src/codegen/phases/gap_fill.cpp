@@ -82,34 +82,30 @@ class GapFunctions {
     return count_ != before;
   }
 
-  // Makes functions of the places that other functions jump to, also inside one: functions may
-  // share an end, and a part of one that rarely runs may lie elsewhere. Returns whether there were
-  // any.
+  // Makes functions of the places outside all functions that others jump to. Returns whether there
+  // were any.
   bool AddJumpTargets() {
-    std::vector<u32> targets;
-    for (const FunctionNode* node : graph_.unsealedFunctions()) {
-      for (const UnresolvedBranch& jump : node->pending_branches) {
-        if (!node->contains(jump.target)) targets.push_back(jump.target);
-      }
-    }
     const std::size_t before = count_;
-    for (u32 target : targets) {
-      const DecodedInstruction* insn = image_.findInstruction(target);
-      if (!insn || insn->word == 0 || graph_.hasFunction(target)) continue;
-      const bool is_part = graph_.findContaining(target) != nullptr;
-      AddFunction(target)->share_registers = is_part;
+    for (u32 target : PendingTargets()) Add(target);
+    return count_ != before;
+  }
+
+  // Makes functions of the places inside functions that others jump to: they may share an end, and
+  // a part of one that rarely runs may lie elsewhere. Returns whether there were any.
+  bool AddSharedParts() {
+    const std::size_t before = count_;
+    for (u32 target : PendingTargets()) {
+      if (!graph_.hasFunction(target)) AddFunction(target)->share_registers = true;
     }
     return count_ != before;
   }
 
-  // Makes functions of the places inside others that the game can call through a pointer. Returns
-  // whether there were any.
-  bool AddPointedTo() {
+  // Makes functions of the places inside others that the game can call through a pointer.
+  void AddPointedTo() {
     std::vector<CodeRegion> declared;
     for (const FunctionNode& node : graph_.functions()) {
       if (node.ownsExtent()) declared.push_back({node.address, node.address + node.size});
     }
-    const std::size_t before = count_;
     auto next = declared.begin();
     u32 declared_end = 0;
     for (u32 address : PointersIntoCode()) {
@@ -118,12 +114,23 @@ class GapFunctions {
       }
       if (address >= declared_end && !graph_.hasFunction(address)) AddFunction(address);
     }
-    return count_ != before;
   }
 
   std::size_t count() const { return count_; }
 
  private:
+  // The instructions that functions jump to and that neither belong to them nor start a function.
+  std::vector<u32> PendingTargets() {
+    std::vector<u32> targets;
+    for (const FunctionNode* node : graph_.unsealedFunctions()) {
+      for (const UnresolvedBranch& jump : node->pending_branches) {
+        const DecodedInstruction* insn = image_.findInstruction(jump.target);
+        if (insn && insn->word != 0 && !node->contains(jump.target)) targets.push_back(jump.target);
+      }
+    }
+    return targets;
+  }
+
   // The addresses of instructions that stand in the image's data, in order. Those in a jump table
   // are cases.
   std::vector<u32> PointersIntoCode() const {
@@ -260,7 +267,10 @@ std::expected<void, Error> GapFill(CodegenContext& context) {
   gaps.AddUncovered();
   discover_all();
   RemoveAbsorbed(context.graph);
-  if (gaps.AddPointedTo()) discover_all();
+  gaps.AddPointedTo();
+  do {
+    discover_all();
+  } while (gaps.AddSharedParts());
   QEL_LOG_TRACE(log::codegen, "Analyze: registered {} gap functions from {} regions", gaps.count(),
                 context.regions.code_regions.size());
   return {};

@@ -105,7 +105,7 @@ void UnregisterChangeCallbacks(std::string_view name);
 bool ParseDouble(std::string_view text, double& out);
 
 // Start-up, in this order and before other threads use the registry. Init gives back the arguments
-// that are no options.
+// that are no options; asked for help, it prints the options and ends the program.
 std::vector<std::string> Init(int argc, char** argv);
 void LoadConfig(const std::filesystem::path& path);
 void ApplyEnvironment();

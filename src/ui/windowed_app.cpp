@@ -5,11 +5,9 @@
 #include <qel/platform/termination_signal.h>
 #include <qel/ui/windowed_app.h>
 
-#include <algorithm>
 #include <cstdlib>
 #include <exception>
 #include <filesystem>
-#include <string_view>
 
 #include "ui/console_app_context.h"
 
@@ -49,8 +47,6 @@ int RunWindowedApp(int argc, char** argv, const std::string& name,
   const std::filesystem::path config_file =
       filesystem::GetExecutableFolder() / to_path(name + ".toml");
   cvar::Init(argc, argv);
-  const auto asks_for_help = [](std::string_view text) { return text == "--help" || text == "-h"; };
-  if (std::any_of(argv, argv + argc, asks_for_help)) return EXIT_SUCCESS;  // Init has given it.
   cvar::LoadConfig(config_file);
   cvar::ApplyEnvironment();
   cvar::FinalizeInit();

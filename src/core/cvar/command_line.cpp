@@ -1,5 +1,6 @@
 #include <CLI/CLI.hpp>
 #include <cstdio>
+#include <cstdlib>
 
 #include "core/cvar/registry.h"
 #include "core/cvar/text_rules.h"
@@ -67,6 +68,7 @@ std::vector<std::string> Init(int argc, char** argv) {
     app.parse(argc, argv);
   } catch (const CLI::CallForHelp&) {
     std::fputs(app.help().c_str(), stdout);
+    std::exit(EXIT_SUCCESS);
   } catch (const CLI::ParseError& error) {
     ReportError(error.what());
   }

@@ -126,10 +126,11 @@ std::expected<void, Error> Codegen(const CodegenArgs& args, bool force) {
     path = std::move(*discovered);
   }
   QEL_LOG_TRACE(qel::log::core, "Generating code with config: {}", path_to_utf8(path));
-  if (const auto text = qel::ReadTomlFile(path); !text) {
-    return Fail(Error::kBadInput, "Cannot read manifest {}: {}", path_to_utf8(path), text.error());
-  }
   if (!ManifestConfig::IsManifest(path)) {
+    if (const auto text = qel::ReadTomlFile(path); !text) {
+      return Fail(Error::kBadInput, "Cannot read manifest {}: {}", path_to_utf8(path),
+                  text.error());
+    }
     return Fail(Error::kBadInput,
                 "{} is not a manifest: no [project] section. Pre-manifest single-file configs are "
                 "no longer converted automatically; see docs for the layout.",

@@ -58,17 +58,16 @@ std::string_view Scratch(std::string_view name, bool& used) {
 
 // Registers that calls preserve may live in locals, unless another function works on this one's
 // registers.
-bool KeepsPreservedRegisters(const BuilderContext& builder) {
-  return builder.environment.config->non_volatile_as_local && !builder.function.share_registers;
+bool KeepsPreservedRegisters(const RecompilerConfig& config, const FunctionNode& function) {
+  return config.non_volatile_as_local && !function.share_registers;
 }
 
 // Whether the function keeps a general-purpose register in a local. What others enter with values
 // in scratch registers does not: parts of them, and the compiler's helpers, which take r12.
 bool IsLocal(const RecompilerConfig& config, const FunctionNode& function, u32 number) {
-  if (function.share_registers) return false;
-  if (number >= 14) return config.non_volatile_as_local;
+  if (number >= 14) return KeepsPreservedRegisters(config, function);
   const bool is_scratch = number == 0 || number == 2 || number == 11 || number == 12;
-  return is_scratch && config.non_argument_as_local &&
+  return is_scratch && config.non_argument_as_local && !function.share_registers &&
          function.authority != FunctionAuthority::helper;
 }
 
@@ -194,14 +193,15 @@ std::string_view BuilderContext::gpr(u32 number) {
 
 std::string_view BuilderContext::fpr(u32 number) {
   const bool is_local = (number == 0 && environment.config->non_argument_as_local) ||
-                        (number >= 14 && KeepsPreservedRegisters(*this));
+                        (number >= 14 && KeepsPreservedRegisters(*environment.config, function));
   return Name(kFloatRegisters[number], is_local, locals.f[number]);
 }
 
 std::string_view BuilderContext::vr(u32 number) {
   const bool is_scratch = number >= 32 && number < 64;
-  const bool is_local = is_scratch ? environment.config->non_argument_as_local
-                                   : number >= 14 && KeepsPreservedRegisters(*this);
+  const bool is_local =
+      is_scratch ? environment.config->non_argument_as_local
+                 : number >= 14 && KeepsPreservedRegisters(*environment.config, function);
   return Name(kVectorRegisters[number], is_local, locals.v[number]);
 }
 

@@ -8,7 +8,8 @@ namespace {
 
 TEST_CASE("a file hashes like its bytes, whatever the block boundary") {
   qel::test::TempDir dir;
-  for (std::size_t size : {std::size_t{0}, std::size_t{3}, std::size_t{262144}, std::size_t{262145}}) {
+  for (std::size_t size :
+       {std::size_t{0}, std::size_t{3}, std::size_t{262144}, std::size_t{262145}}) {
     const std::string bytes(size, 'x');
     CHECK(qel::hash_file(dir.Write("file", bytes)) == qel::hash_bytes(bytes));
   }

@@ -111,9 +111,9 @@ struct CRRegister {
 };
 
 // The guest's floating-point status and control. Rounding and the treatment of denormals are real:
-// they live in the host's control word. Scalar code keeps denormals and vector code flushes them, so
-// generated code switches between the two. While guest code runs, `csr` has the host's guest bits:
-// whoever gives a thread other registers sets one by the other.
+// they live in the host's control word. Scalar code keeps denormals and vector code flushes them,
+// so generated code switches between the two. While guest code runs, `csr` has the host's guest
+// bits: whoever gives a thread other registers sets one by the other.
 struct FPSCRRegister {
   static constexpr u32 kRoundingMask = 0x6000;
   static constexpr u32 kFlushMask = 0x8040;  // results to zero, operands to zero
@@ -153,12 +153,14 @@ struct FPSCRRegister {
   // Generated code asks for a mode in every loop. `csr` answers, which costs no more than a test of
   // memory; the host is asked only when the mode has to change.
   void enableFlushMode() {
-    if ((csr & kFlushMask) == kFlushMask) [[likely]] return;
+    if ((csr & kFlushMask) == kFlushMask) [[likely]]
+      return;
     csr = getcsr();
     enableFlushModeUnconditional();
   }
   void disableFlushMode() {
-    if ((csr & kFlushMask) == 0) [[likely]] return;
+    if ((csr & kFlushMask) == 0) [[likely]]
+      return;
     csr = getcsr();
     disableFlushModeUnconditional();
   }

@@ -29,14 +29,15 @@ class XIOCompletion : public XObject {
 
   void Queue(const Packet& packet);
   // Takes the oldest packet. Waits for one as XObject::Wait does, whose result it gives. When that
-  // ends the thread, the caller's reference leaks: a port hardly outlives the threads that serve it.
+  // ends the thread, the caller's reference leaks: a port hardly outlives the threads that serve
+  // it.
   X_STATUS Remove(const u64* timeout, Packet* packet_out);
 
   thread::WaitHandle* GetWaitHandle() override;
 
  private:
   std::mutex mutex_;
-  std::deque<Packet> packets_;                     // guarded by mutex_
+  std::deque<Packet> packets_;                      // guarded by mutex_
   const std::unique_ptr<thread::Event> available_;  // set while there are packets
 };
 

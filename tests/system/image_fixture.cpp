@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-#include "system/lzx_store.h"
+#include "system/loader/lzx_store.h"
 #include "temp_dir.h"
 
 namespace qel::test {

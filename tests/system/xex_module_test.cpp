@@ -12,8 +12,8 @@
 
 #include "captured_log.h"
 #include "system/image_fixture.h"
-#include "system/lzx.h"
-#include "system/lzx_store.h"
+#include "system/loader/lzx.h"
+#include "system/loader/lzx_store.h"
 
 namespace {
 

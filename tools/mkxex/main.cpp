@@ -8,7 +8,7 @@
 #include <stdexcept>
 
 #include "guest_program.h"
-#include "system/image_cipher.h"
+#include "system/loader/image_cipher.h"
 #include "xex_writer.h"
 
 namespace qel::mkxex {

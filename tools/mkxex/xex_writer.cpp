@@ -9,7 +9,7 @@
 #include <string_view>
 
 #include "bytes.h"
-#include "system/lzx_store.h"
+#include "system/loader/lzx_store.h"
 
 namespace qel::mkxex {
 namespace {

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "guest_program.h"
-#include "system/image_cipher.h"
+#include "system/loader/image_cipher.h"
 
 namespace qel::mkxex {
 

@@ -5,7 +5,7 @@
 #include <span>
 #include <string_view>
 
-#include "system/image_data.h"
+#include "system/loader/image_data.h"
 
 namespace qel::system::util {
 namespace {

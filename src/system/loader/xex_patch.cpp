@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "system/image_data.h"
+#include "system/loader/image_data.h"
 
 namespace qel::runtime {
 namespace {

@@ -9,7 +9,7 @@
 
 #include "system/image_fixture.h"
 #include "temp_dir.h"
-#include "ui/console_app_context.h"
+#include "app/console_app_context.h"
 
 namespace {
 

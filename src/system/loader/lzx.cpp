@@ -1,4 +1,4 @@
-#include "system/lzx.h"
+#include "system/loader/lzx.h"
 
 #include <mspack.h>
 #include <sys/types.h>
@@ -10,7 +10,7 @@
 #include <memory>
 #include <vector>
 
-#include "system/lzx_store.h"
+#include "system/loader/lzx_store.h"
 
 // The library keeps its stream decoder to itself: no header declares it.
 extern "C" {

@@ -1,4 +1,4 @@
-#include "system/lzx_store.h"
+#include "system/loader/lzx_store.h"
 
 #include <qel/memory/byte_order.h>
 

@@ -9,7 +9,7 @@
 #include <exception>
 #include <filesystem>
 
-#include "ui/console_app_context.h"
+#include "app/console_app_context.h"
 
 QEL_DECLARE_FLAG(bool, log_verbose);
 

@@ -1,7 +1,7 @@
 #include <qel/system/native_list.h>
 #include <qel/system/xmemory.h>
 
-#include "system/guest_list.h"
+#include "system/threads/guest_list.h"
 
 namespace qel::system::util {
 

@@ -10,8 +10,8 @@
 #include <cstring>
 #include <map>
 
-#include "system/image_cipher.h"
-#include "system/image_data.h"
+#include "system/loader/image_cipher.h"
+#include "system/loader/image_data.h"
 
 QEL_DEFINE_FLAG(std::string, xex_image_key, "", "Kernel",
                 "The console's key for encrypted images, 32 hexadecimal digits");

@@ -18,7 +18,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "system/guest_list.h"
+#include "system/threads/guest_list.h"
 
 namespace qel::system {
 namespace {

@@ -1,4 +1,4 @@
-#include "system/image_data.h"
+#include "system/loader/image_data.h"
 
 #include <openssl/sha.h>
 
@@ -7,7 +7,7 @@
 #include <optional>
 #include <vector>
 
-#include "system/lzx.h"
+#include "system/loader/lzx.h"
 
 namespace qel::runtime {
 namespace {

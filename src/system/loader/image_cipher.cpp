@@ -1,4 +1,4 @@
-#include "system/image_cipher.h"
+#include "system/loader/image_cipher.h"
 
 #include <openssl/evp.h>
 

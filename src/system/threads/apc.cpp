@@ -13,7 +13,7 @@
 #include <array>
 #include <cstddef>
 
-#include "system/guest_list.h"
+#include "system/threads/guest_list.h"
 
 namespace qel::system {
 namespace {

@@ -8,7 +8,7 @@
 #include <span>
 #include <vector>
 
-#include "system/image_data.h"
+#include "system/loader/image_data.h"
 
 namespace qel::runtime {
 

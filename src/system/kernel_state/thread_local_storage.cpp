@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "system/tls_slots.h"
+#include "system/kernel_state/tls_slots.h"
 
 // Thread-local storage: slots that the kernel hands out, with a word for each in every thread, and
 // the variables that the guest's compiler made thread-local.

@@ -10,7 +10,8 @@ set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_CURRENT_BINARY_DIR}/lib)
 find_program(QEL_CCACHE ccache)
 if(QEL_CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
   set(CMAKE_C_COMPILER_LAUNCHER ${QEL_CCACHE})
-  set(CMAKE_CXX_COMPILER_LAUNCHER ${QEL_CCACHE})
+  # ccache caches nothing that uses a precompiled header without this leniency.
+  set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_SLOPPINESS=pch_defines,time_macros ${QEL_CCACHE})
 endif()
 
 # What code that touches guest memory or guest numbers needs: memory is reached under many types, signed
@@ -26,7 +27,8 @@ target_compile_options(qel_options INTERFACE
   $<$<COMPILE_LANGUAGE:C,CXX>:-Wall -Wextra -Werror -Wno-unused-parameter -Wno-missing-field-initializers>)
 target_link_options(qel_options INTERFACE -fuse-ld=lld)
 if(QEL_SANITIZE)
-  target_compile_options(qel_options INTERFACE -fsanitize=address,undefined -fno-sanitize=vptr,alignment -g)
+  target_compile_options(qel_options INTERFACE -fsanitize=address,undefined -fno-sanitize=vptr,alignment
+    -fno-sanitize-recover=undefined -O1 -gline-tables-only)
   # The sanitizers' library lies in the compiler's own folder.
   execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=libclang_rt.asan-x86_64.so
     OUTPUT_VARIABLE sanitizer_library OUTPUT_STRIP_TRAILING_WHITESPACE)
@@ -36,22 +38,52 @@ if(QEL_SANITIZE)
   target_link_options(qel_options INTERFACE ${qel_sanitizer_link_options})
 endif()
 
+# Compiles the target with the tree's options and with the precompiled header. The sanitizer build goes without that
+# header, so that a missing include shows there.
+function(qel_use_options name)
+  target_link_libraries(${name} PRIVATE qel_options)
+  if(TARGET qel_precompiled)
+    target_link_libraries(${name} PRIVATE qel_precompiled_options)
+    target_precompile_headers(${name} REUSE_FROM qel_precompiled)
+  endif()
+endfunction()
+
+if(NOT QEL_SANITIZE)
+  # A target must be compiled with the same macros and code model as the header it reuses.
+  add_library(qel_precompiled_options INTERFACE)
+  target_link_libraries(qel_precompiled_options INTERFACE fmt::fmt spdlog::spdlog)
+  target_compile_options(qel_precompiled_options INTERFACE "$<$<COMPILE_LANGUAGE:CXX>:SHELL:-Xclang -fno-pch-timestamp>")
+  file(CONFIGURE OUTPUT precompiled.cpp CONTENT "")
+  add_library(qel_precompiled OBJECT ${PROJECT_BINARY_DIR}/precompiled.cpp)
+  target_link_libraries(qel_precompiled PRIVATE qel_options qel_precompiled_options)
+  target_precompile_headers(qel_precompiled PRIVATE ${PROJECT_SOURCE_DIR}/src/precompiled.h)
+endif()
+set(CMAKE_CXX_COMPILE_OPTIONS_PIE -fPIC)
+
 # One folder of a library: objects that tests may link alone and that the library takes whole, so that what
 # registers itself at start-up is never dropped by the linker.
 function(qel_object_library name)
   add_library(${name} OBJECT ${ARGN})
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/include PRIVATE ${PROJECT_SOURCE_DIR}/src)
-  target_link_libraries(${name} PRIVATE qel_options)
+  qel_use_options(${name})
 endfunction()
 
-# A Catch2 program whose cases ctest runs one process each:
+# A library that is private to this tree: its users see the headers in src/ too.
+function(qel_static_library name)
+  add_library(${name} STATIC ${ARGN})
+  target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/include ${PROJECT_SOURCE_DIR}/src)
+  qel_use_options(${name})
+endfunction()
+
+# A Catch2 program whose cases ctest runs one process each, labelled with its name. PROPERTIES are those of every case.
 #   qel_test(core_tests SOURCES a_test.cpp b_test.cpp LIBRARIES qel_core)
 function(qel_test name)
-  cmake_parse_arguments(arg "" "" "SOURCES;LIBRARIES" ${ARGN})
+  cmake_parse_arguments(arg "" "" "SOURCES;LIBRARIES;PROPERTIES" ${ARGN})
   add_executable(${name} ${arg_SOURCES})
   target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src ${PROJECT_SOURCE_DIR}/tests)
-  target_link_libraries(${name} PRIVATE qel_options ${arg_LIBRARIES} Catch2::Catch2WithMain)
-  catch_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+  target_link_libraries(${name} PRIVATE ${arg_LIBRARIES} Catch2::Catch2WithMain)
+  qel_use_options(${name})
+  catch_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120 LABELS ${name} ${arg_PROPERTIES})
 endfunction()
 
 # A program for the guest: qel_guest_image(hello.xex SOURCES hello.c OPTIONS --title-id=12345678) makes the target

@@ -30,4 +30,18 @@ constexpr bool is_pow2(T value) {
   return std::has_single_bit(value);
 }
 
+// The smallest multiple of `unit` that is not below `value`, in the wider of the two types.
+template <std::integral T, std::integral U>
+constexpr std::common_type_t<T, U> round_up(T value, U unit) {
+  const std::common_type_t<T, U> step = unit;
+  return (value + step - 1) / step * step;
+}
+
+// How many units it takes to cover `value`.
+template <std::integral T, std::integral U>
+constexpr std::common_type_t<T, U> divide_round_up(T value, U unit) {
+  const std::common_type_t<T, U> step = unit;
+  return (value + step - 1) / step;
+}
+
 }  // namespace qel

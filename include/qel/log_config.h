@@ -1,5 +1,6 @@
 #pragma once
 
+#include <qel/cvar.h>
 #include <qel/logging.h>
 #include <spdlog/common.h>
 
@@ -10,6 +11,9 @@
 #include <span>
 #include <string>
 #include <vector>
+
+QEL_DECLARE_FLAG(bool, log_verbose);
+QEL_DECLARE_FLAG(std::string, log_level);
 
 // Where log messages go. A program calls, in this order: InitLoggingEarly (or just logs), the
 // configuration variables' own start-up, BuildLogConfig and ApplyLogCvarOverrides, InitLogging,

@@ -75,14 +75,14 @@ class Runtime {
   static Runtime* instance();
 
   // What a failure has left is shut down again. A folder that cannot even be asked for throws.
-  X_STATUS Setup(RuntimeConfig config);
+  [[nodiscard]] X_STATUS Setup(RuntimeConfig config);
   // The same for a recompiled program, whose functions it registers.
-  X_STATUS Setup(const PPCImageInfo& image_info, RuntimeConfig config);
+  [[nodiscard]] X_STATUS Setup(const PPCImageInfo& image_info, RuntimeConfig config);
   // Ends every guest thread, whatever it does, and destroys everything. A second call does nothing.
   void Shutdown();
 
   // Makes the image at a guest path the program that is to run.
-  X_STATUS LoadXexImage(std::string_view path);
+  [[nodiscard]] X_STATUS LoadXexImage(std::string_view path);
   // The program's first thread, suspended; and the same running. Null when there is no program.
   system::object_ref<system::XThread> PrepareModuleLaunch();
   system::object_ref<system::XThread> LaunchModule();
@@ -117,8 +117,8 @@ class Runtime {
   X_STATUS FailSetup(std::string_view step, X_STATUS status);
   void SetupInput(const RuntimeConfig& config);
   void SetupAudio(const RuntimeConfig& config);
-  X_STATUS SetupGraphics(std::unique_ptr<system::IGraphicsSystem> graphics_system);
-  bool SetupVfs();
+  [[nodiscard]] X_STATUS SetupGraphics(std::unique_ptr<system::IGraphicsSystem> graphics_system);
+  [[nodiscard]] bool SetupVfs();
   bool MountGameData();
   void MountUpdateData();
   bool RegisterFunctions(const PPCFuncMapping* mappings);

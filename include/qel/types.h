@@ -16,5 +16,7 @@ using i64 = std::int64_t;
 using f32 = float;
 using f64 = double;
 
-// The result of kernel calls and of runtime set-up: 0 is success, 0xC0000000 and above are errors.
+// The guest's result codes; qel/status.h has their values.
 using X_STATUS = u32;
+using X_RESULT = u32;
+using X_HRESULT = u32;

@@ -19,8 +19,6 @@ QEL_DEFINE_FLAG(std::string, cache_root, "", "Runtime", "Override shader cache p
 QEL_DEFINE_FLAG(std::string, metadata_root, "", "Runtime", "Override metadata path");
 QEL_DEFINE_FLAG(std::string, gpu_plugin, "", "GPU",
                 "GPU plug-in to load, such as xenos (empty = no GPU emulation)");
-QEL_DECLARE_FLAG(bool, qelcrt_heap_enable);
-QEL_DECLARE_FLAG(u32, qelcrt_heap_size_mb);
 
 namespace qel {
 

@@ -11,8 +11,6 @@
 
 #include "app/console_app_context.h"
 
-QEL_DECLARE_FLAG(bool, log_verbose);
-
 namespace qel::ui {
 namespace {
 

@@ -64,7 +64,9 @@ std::unordered_set<u32> SettleFunctionNames(CodegenContext& context) {
   // The standard headers declare what the C library defines, and C++ allows one C function of a
   // name.
   platform::DynamicLibrary c_library;
-  c_library.Load("libm.so.6");
+  if (!c_library.Load("libm.so.6"))
+    QEL_LOG_WARN(log::codegen,
+                 "Cannot load libm.so.6: function names may collide with the C library's");
   std::unordered_set<std::string_view> taken(std::begin(kReservedNames), std::end(kReservedNames));
   taken.insert({"main", "xstart"});
   for (const FunctionNode& function : context.graph.functions()) {

@@ -1,5 +1,6 @@
 #include "codegen/json_file.h"
 
+#include <qel/filesystem/host_file.h>
 #include <qel/logging.h>
 #include <qel/path.h>
 
@@ -7,14 +8,13 @@
 #include <optional>
 
 #include "codegen/log.h"
-#include "codegen/whole_file.h"
 
 namespace qel::codegen {
 
 using nlohmann::json;
 
 json ReadJsonObject(const std::filesystem::path& path, std::string_view description) {
-  const std::optional<std::string> text = ReadFileBytes(path);
+  const std::optional<std::string> text = filesystem::ReadFileBytes(path);
   if (!text) return nullptr;
   json object = json::parse(*text, nullptr, false);
   if (object.is_object()) return object;

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
+#include <qel/filesystem/host_file.h>
 #include <qel/filesystem/replace_file.h>
 #include <qel/logging.h>
 #include <qel/path.h>
@@ -15,7 +16,6 @@
 #include "codegen/config_keys.h"
 #include "codegen/config_loader.h"
 #include "codegen/escape.h"
-#include "codegen/whole_file.h"
 #include "core/toml_file.h"
 
 namespace qel::codegen {
@@ -159,7 +159,7 @@ bool ManifestConfig::IsManifest(const std::filesystem::path& path) {
 
 bool ManifestConfig::WriteSdkVersionStamp(const std::filesystem::path& path,
                                           std::string_view version) {
-  const auto text = ReadFileBytes(path);
+  const auto text = filesystem::ReadFileBytes(path);
   if (!text) {
     QEL_LOG_ERROR(log::core, "Failed to open manifest for stamping: {}", path_to_utf8(path));
     return false;

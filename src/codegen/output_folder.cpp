@@ -1,5 +1,6 @@
 #include "codegen/output_folder.h"
 
+#include <qel/filesystem/host_file.h>
 #include <qel/logging.h>
 #include <qel/path.h>
 
@@ -65,7 +66,7 @@ bool OutputFolder::Flush(OutputChanges& changes) {
   bool changed = false;
   for (const auto& [name, content] : files_) {
     const fs::path path = folder_ / to_path(name);
-    if (ReadFileBytes(path) == content) {
+    if (filesystem::ReadFileBytes(path) == content) {
       QEL_LOG_TRACE(log::codegen, "Unchanged, skipping write: {}", path_to_utf8(path));
       changes.unchanged.push_back(name);
       continue;

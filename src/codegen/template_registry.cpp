@@ -1,6 +1,7 @@
 #include "codegen/template_registry.h"
 
 #include <fmt/format.h>
+#include <qel/filesystem/host_file.h>
 #include <qel/hash.h>
 #include <qel/logging.h>
 #include <qel/path.h>
@@ -13,7 +14,6 @@
 
 #include "codegen/embedded_templates.h"
 #include "codegen/log.h"
-#include "codegen/whole_file.h"
 
 namespace qel::codegen {
 namespace {
@@ -111,7 +111,7 @@ void TemplateRegistry::loadOverrides(const std::filesystem::path& folder) {
       continue;
     }
     impl_->overrides[id] = Guarded(id, path_to_utf8(path), [&] {
-      const std::optional<std::string> text = ReadFileBytes(path);
+      const std::optional<std::string> text = filesystem::ReadFileBytes(path);
       if (!text) throw std::runtime_error("the file cannot be read");
       return impl_->environment.parse(*text);
     });

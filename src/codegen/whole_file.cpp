@@ -8,19 +8,6 @@
 
 namespace qel::codegen {
 
-std::optional<std::string> ReadFileBytes(const std::filesystem::path& path) {
-  FILE* file = filesystem::OpenFile(path, "rb");
-  if (!file) return {};
-  std::string bytes;
-  char block[64 * 1024];
-  while (const std::size_t count = std::fread(block, 1, sizeof block, file)) {
-    bytes.append(block, count);
-  }
-  const bool failed = std::ferror(file) != 0;
-  std::fclose(file);
-  return failed ? std::nullopt : std::optional(std::move(bytes));
-}
-
 bool WriteFile(const std::filesystem::path& path, std::string_view content) {
   FILE* file = filesystem::OpenFile(path, "wb");
   if (!file) return false;
@@ -36,7 +23,7 @@ bool WriteFile(const std::filesystem::path& path, std::string_view content) {
 }
 
 WriteOutcome WriteFileIfChanged(const std::filesystem::path& path, std::string_view content) {
-  if (ReadFileBytes(path) == content) return WriteOutcome::kUnchanged;
+  if (filesystem::ReadFileBytes(path) == content) return WriteOutcome::kUnchanged;
   return WriteFile(path, content) ? WriteOutcome::kWritten : WriteOutcome::kFailed;
 }
 

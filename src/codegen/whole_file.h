@@ -1,15 +1,10 @@
 #pragma once
 
 #include <filesystem>
-#include <optional>
-#include <string>
 #include <string_view>
 
-// Reading and writing whole files, byte for byte. None of these creates folders or logs.
+// Writing whole files, byte for byte. None of these creates folders or logs.
 namespace qel::codegen {
-
-// Nothing when the file cannot be read.
-std::optional<std::string> ReadFileBytes(const std::filesystem::path& path);
 
 // A file that cannot be written whole is deleted, and errno says what was wrong.
 bool WriteFile(const std::filesystem::path& path, std::string_view content);

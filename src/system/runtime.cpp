@@ -18,8 +18,6 @@
 
 #include <utility>
 
-QEL_DECLARE_FLAG(bool, allow_game_relative_writes);
-
 namespace qel {
 
 namespace fs = std::filesystem;

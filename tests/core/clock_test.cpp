@@ -7,8 +7,6 @@
 #include <thread>
 #include <vector>
 
-QEL_DECLARE_FLAG(bool, clock_no_scaling);
-
 namespace qel::chrono {
 namespace {
 

@@ -1,4 +1,5 @@
 #include <qel/cvar.h>
+#include <qel/log_config.h>
 #include <stdlib.h>
 #include <sys/resource.h>
 
@@ -11,7 +12,6 @@
 QEL_DEFINE_FLAG(bool, source_switch, false, "Sources", "");
 QEL_DEFINE_FLAG(int32_t, source_number, 0, "Sources", "").range(0, 9);
 QEL_DEFINE_FLAG(std::string, source_text, "", "Sources/Text", "");
-QEL_DECLARE_FLAG(std::string, log_level);
 
 namespace {
 

@@ -37,7 +37,7 @@ TEST_CASE("an arena moves on to further chunks and reuses them") {
 
 TEST_CASE("an arena ends the program rather than hand out what it does not have") {
   for (auto [size, align] : {std::pair{10, 3}, {10, 32}, {8192, 1}}) {
-    const auto death = qel::test::RunToDeath([&] { Arena(8192).Alloc(size, align); });
+    const auto death = qel::test::RunToDeath([&] { std::ignore = Arena(8192).Alloc(size, align); });
     CHECK(death.signal == SIGABRT);
     CHECK(death.errors.starts_with("Assertion failed: "));
   }

@@ -220,7 +220,7 @@ TEST_CASE_METHOD(ThreadFixture, "the runtime ends while guest threads do all sor
   const u32 starts_threads = AddFunction([](PPCContext&, u8*) {
     const thread::HostCodeScope host_code;
     while (true) {
-      make_object<XThread>(kernel_state, 0, 0, spins, 0, 0, true)->Create();
+      std::ignore = make_object<XThread>(kernel_state, 0, 0, spins, 0, 0, true)->Create();
       XThread::GetCurrentThread()->Delay(0, 1, -100'000);
     }
   });

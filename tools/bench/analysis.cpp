@@ -47,7 +47,7 @@ BinaryView Repeat(const BinaryView& program, u32 times) {
 void analysis() {
   const std::filesystem::path folder = QEL_BENCH_PROGRAM_FOLDER;
   Runtime runtime(folder, {}, {}, {}, {});
-  runtime.Setup({.kernel_hook = kernel::InitializeKernel, .tool_mode = true});
+  std::ignore = runtime.Setup({.kernel_hook = kernel::InitializeKernel, .tool_mode = true});
   const auto program = codegen::CodegenContext::Create(folder / "functions.toml", &runtime);
   if (!program) {
     fmt::print("{}\n", program.error().ToString());

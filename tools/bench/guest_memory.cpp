@@ -16,7 +16,7 @@ void guest_memory() {
   memory::BaseHeap& heap = *memory.LookupHeap(0);
   const auto allocate = [&] {
     u32 address;
-    heap.Alloc(0x1000, 0, kReserveCommit, kReadWrite, false, &address);
+    std::ignore = heap.Alloc(0x1000, 0, kReserveCommit, kReadWrite, false, &address);
     return address;
   };
   const double first_page = Measure([&] { heap.Release(allocate()); });

@@ -18,8 +18,8 @@ using namespace filesystem;
 File* Open(VirtualFileSystem& vfs, const char* path) {
   File* file = nullptr;
   FileAction action;
-  vfs.OpenFile(nullptr, path, FileDisposition::kOpen, kAccessGenericRead, false, false, &file,
-               &action);
+  std::ignore = vfs.OpenFile(nullptr, path, FileDisposition::kOpen, kAccessGenericRead, false,
+                             false, &file, &action);
   return file;
 }
 

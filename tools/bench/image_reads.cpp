@@ -33,8 +33,8 @@ void image_reads() {
     // written in.
     dir.Write(image, test::ReadAll(dir.path() / image));
     filesystem::File* file;
-    device.Initialize();
-    device.ResolvePath("file")->Open(filesystem::kAccessReadData, &file);
+    std::ignore = device.Initialize();
+    std::ignore = device.ResolvePath("file")->Open(filesystem::kAccessReadData, &file);
     const double time = Measure([&] {
       u64 count;
       for (u64 offset = 0; offset < kSize; offset += count) file->ReadSync(buffer, offset, &count);

@@ -1,4 +1,5 @@
-// qelbench measures what the runtime promises to do fast: all benchmarks, or those named.
+// qelbench measures what the runtime promises to do fast: all benchmarks, or those whose names
+// begin with an argument.
 
 #include <fmt/core.h>
 
@@ -31,7 +32,8 @@ int main(int argc, char** argv) {
   };
   const std::span<char*> names(argv + 1, argc - 1);
   for (const auto& [name, run] : kBenchmarks) {
-    const bool named = std::find(names.begin(), names.end(), name) != names.end();
+    const bool named =
+        std::ranges::any_of(names, [&](const char* prefix) { return name.starts_with(prefix); });
     if (names.empty() || named) run();
   }
 }

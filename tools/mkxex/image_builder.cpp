@@ -1,6 +1,7 @@
 #include "image_builder.h"
 
 #include <fmt/format.h>
+#include <qel/bits.h>
 
 #include <algorithm>
 #include <cstring>
@@ -15,8 +16,6 @@ constexpr u32 kPageSize = 0x1000;
 constexpr u32 kImageUnit = 0x10000;
 // Always the same, so that equal sources give equal images.
 constexpr u32 kTimeStamp = 1704067200;  // 2024-01-01
-
-constexpr u32 RoundUp(u32 value, u32 unit) { return (value + unit - 1) / unit * unit; }
 
 }  // namespace
 
@@ -38,7 +37,7 @@ void ImageBuilder::Place(std::string_view name, u32 address, std::span<const u8>
   sections_.push_back(section);
 }
 
-u32 ImageBuilder::next_address() const { return base_ + RoundUp(image_.size(), kPageSize); }
+u32 ImageBuilder::next_address() const { return base_ + round_up(image_.size(), kPageSize); }
 
 u32 ImageBuilder::Append(std::string_view name, std::span<const u8> data) {
   const u32 address = next_address();
@@ -48,7 +47,7 @@ u32 ImageBuilder::Append(std::string_view name, std::span<const u8> data) {
 
 std::vector<u8> ImageBuilder::Finish(u32 entry_point, u32 function_table,
                                      u32 function_table_size) && {
-  image_.resize(RoundUp(image_.size(), kImageUnit));
+  image_.resize(round_up(image_.size(), kImageUnit));
 
   struct {
     pe_dos_header dos;

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <openssl/sha.h>
+#include <qel/bits.h>
 
 #include <algorithm>
 #include <cstring>
@@ -22,9 +23,7 @@ constexpr std::string_view kLibraries[] = {"xam.xex", "xboxkrnl.exe", "xbdm.xex"
 constexpr u32 kStackSize = 0x40000;
 constexpr u32 kHeaderUnit = 0x1000;
 
-void RoundUp(Bytes& bytes, std::size_t unit) {
-  bytes.resize((bytes.size() + unit - 1) / unit * unit);
-}
+void PadTo(Bytes& bytes, std::size_t unit) { bytes.resize(round_up(bytes.size(), unit)); }
 
 // Records that carry their length begin with it.
 void SetSize(Bytes& record, std::size_t offset = 0) {
@@ -46,7 +45,7 @@ Bytes MakeImports(const GuestProgram& program) {
   Bytes names;
   for (const std::string_view name : kLibraries) {
     Append(names, {reinterpret_cast<const u8*>(name.data()), name.size() + 1});
-    RoundUp(names, sizeof(u32));
+    PadTo(names, sizeof(u32));
   }
   xex2_opt_import_libraries header{};
   header.string_table_size = names.size();
@@ -158,7 +157,7 @@ Bytes WriteXex(const GuestProgram& program, const XexOptions& options) {
     format.encryption = xex2_encryption::kNormal;
     ImageKey image_key;
     std::ranges::copy_n(Describe(packed.data).digest, image_key.size(), image_key.begin());
-    RoundUp(packed.data, image_key.size());
+    PadTo(packed.data, image_key.size());
     EncryptImage(image_key, packed.data);
     EncryptImage(*options.console_key, image_key);
     std::ranges::copy(image_key, security.image_key);
@@ -197,7 +196,7 @@ Bytes WriteContainer(const std::map<xex2_header_keys, Bytes>& records, u32 modul
       std::memcpy(&entry.value, record.data(), sizeof(entry.value));
     } else {
       Append(content, record);
-      RoundUp(content, sizeof(u32));
+      PadTo(content, sizeof(u32));
     }
     AppendRecord(directory, entry);
   }

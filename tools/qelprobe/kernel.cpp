@@ -31,7 +31,10 @@ int kernel(const Arguments&) {
   const auto xam = runtime.kernel_state()->GetKernelModule("xam.xex");
   for (const u32 image : {0x82000000, 0x84000000}) {
     const u32 code = image + 0x10000;
-    runtime.function_dispatcher()->InitializeFunctionTable(code, 0x1000, image, 0x20000, false);
+    if (!runtime.function_dispatcher()->InitializeFunctionTable(code, 0x1000, image, 0x20000,
+                                                                false)) {
+      return 1;
+    }
     fmt::print("a module at {:08X} calls {}, ordinal {} of xam, at {:08X}\n", image, name, ordinal,
                xam->GetProcAddressByOrdinal(ordinal, code));
   }

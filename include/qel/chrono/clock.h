@@ -1,10 +1,13 @@
 #pragma once
 
+#include <qel/cvar.h>
 #include <qel/types.h>
 
 #include <chrono>
 #include <ratio>
 #include <utility>
+
+QEL_DECLARE_FLAG(bool, clock_no_scaling);
 
 namespace qel::chrono {
 

@@ -25,7 +25,7 @@ class Device : public std::enable_shared_from_this<Device> {
   VirtualFileSystem* file_system() const { return file_system_; }
 
   // Builds the tree. After a failure, which is logged, the device must not be mounted.
-  virtual bool Initialize() = 0;
+  [[nodiscard]] virtual bool Initialize() = 0;
   virtual bool is_read_only() const { return true; }
   // Whether entries may be deleted and moved while files are open on them.
   virtual bool allow_share_delete() const { return false; }

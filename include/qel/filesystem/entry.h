@@ -92,7 +92,7 @@ class Entry {
   virtual bool Truncate() { return false; }
 
   // The caller closes the file with `File::Destroy`.
-  virtual X_STATUS Open(u32 desired_access, File** out_file) = 0;
+  [[nodiscard]] virtual X_STATUS Open(u32 desired_access, File** out_file) = 0;
 
   virtual bool can_map() const { return false; }
   virtual std::unique_ptr<memory::MappedMemory> OpenMapped(memory::MappedMemory::Mode /*mode*/,
@@ -116,8 +116,8 @@ class Entry {
   // `DiscoverChild`, asked for names that the tree lacks.
   virtual void EnsureListed() {}
   virtual void DiscoverChild(std::string_view /*name*/) {}
-  virtual std::unique_ptr<Entry> CreateEntryInternal(std::string_view /*name*/,
-                                                     u32 /*attributes*/) {
+  [[nodiscard]] virtual std::unique_ptr<Entry> CreateEntryInternal(std::string_view /*name*/,
+                                                                   u32 /*attributes*/) {
     return nullptr;
   }
   virtual bool DeleteEntryInternal(Entry* /*child*/) { return false; }

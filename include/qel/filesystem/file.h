@@ -34,14 +34,14 @@ class File {
   Entry* entry() const { return entry_; }
 
   virtual X_STATUS ReadSync(std::span<u8> buffer, u64 byte_offset, u64* out_bytes_read) = 0;
-  virtual X_STATUS WriteSync(std::span<const u8> buffer, u64 byte_offset,
-                             u64* out_bytes_written) = 0;
+  [[nodiscard]] virtual X_STATUS WriteSync(std::span<const u8> buffer, u64 byte_offset,
+                                           u64* out_bytes_written) = 0;
   virtual X_STATUS ReadAsync(std::span<u8> /*buffer*/, u64 /*byte_offset*/,
                              u64* /*out_bytes_read*/) {
     return status::kNotImplemented;
   }
-  virtual X_STATUS WriteAsync(std::span<const u8> /*buffer*/, u64 /*byte_offset*/,
-                              u64* /*out_bytes_written*/) {
+  [[nodiscard]] virtual X_STATUS WriteAsync(std::span<const u8> /*buffer*/, u64 /*byte_offset*/,
+                                            u64* /*out_bytes_written*/) {
     return status::kNotImplemented;
   }
   virtual X_STATUS SetLength(u64 /*length*/) { return status::kNotImplemented; }
@@ -55,5 +55,10 @@ class File {
   Entry* const entry_;
   const std::shared_ptr<Device> device_;
 };
+
+struct FileCloser {
+  void operator()(File* file) const { file->Destroy(); }
+};
+using FilePtr = std::unique_ptr<File, FileCloser>;
 
 }  // namespace qel::filesystem

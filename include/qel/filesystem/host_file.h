@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <string>
 #include <system_error>
 #include <vector>
 
@@ -20,12 +21,15 @@ std::filesystem::path GetExecutableFolder();
 std::filesystem::path GetUserFolder();
 
 // Creates a file, or empties one that exists.
-bool CreateEmptyFile(const std::filesystem::path& path);
+[[nodiscard]] bool CreateEmptyFile(const std::filesystem::path& path);
 // Creates the folder that the path lies in, with all that are missing above it.
-bool CreateParentFolder(const std::filesystem::path& path);
+[[nodiscard]] bool CreateParentFolder(const std::filesystem::path& path);
+
+// The whole file, or nothing if it cannot be read.
+std::optional<std::string> ReadFileBytes(const std::filesystem::path& path);
 
 // Opens a host file as a C stream, or gives null. The caller closes it.
-FILE* OpenFile(const std::filesystem::path& path, const char* mode);
+[[nodiscard]] FILE* OpenFile(const std::filesystem::path& path, const char* mode);
 bool Seek(FILE* file, i64 offset, int origin);
 i64 Tell(FILE* file);
 // Cuts or grows the file. A position beyond the new end moves there.
@@ -55,8 +59,8 @@ std::vector<FileInfo> ListFiles(const std::filesystem::path& folder,
 class FileHandle {
  public:
   // Opens an existing file or folder with the rights of an NT access mask.
-  static std::unique_ptr<FileHandle> OpenExisting(const std::filesystem::path& path,
-                                                  u32 desired_access);
+  [[nodiscard]] static std::unique_ptr<FileHandle> OpenExisting(const std::filesystem::path& path,
+                                                                u32 desired_access);
   ~FileHandle();
   FileHandle(const FileHandle&) = delete;
   FileHandle& operator=(const FileHandle&) = delete;
@@ -65,8 +69,8 @@ class FileHandle {
 
   // Reading at or past the end fails; a read that reaches the end is shortened.
   bool Read(u64 file_offset, void* buffer, std::size_t length, std::size_t* out_bytes_read);
-  bool Write(u64 file_offset, const void* buffer, std::size_t length,
-             std::size_t* out_bytes_written);
+  [[nodiscard]] bool Write(u64 file_offset, const void* buffer, std::size_t length,
+                           std::size_t* out_bytes_written);
   std::optional<u64> GetLength() const;
   bool SetLength(u64 length);
   void Flush();

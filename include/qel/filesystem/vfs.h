@@ -1,5 +1,6 @@
 #pragma once
 
+#include <qel/cvar.h>
 #include <qel/filesystem/device.h>
 #include <qel/filesystem/entry.h>
 #include <qel/filesystem/file.h>
@@ -10,6 +11,8 @@
 #include <string_view>
 #include <utility>
 #include <vector>
+
+QEL_DECLARE_FLAG(bool, allow_game_relative_writes);
 
 namespace qel::filesystem {
 
@@ -64,9 +67,10 @@ class VirtualFileSystem {
 
   // Opens a file or folder as the disposition says. With a root entry the path starts there.
   // `is_directory` says what to create; `is_non_directory` refuses to open a folder.
-  X_STATUS OpenFile(Entry* root_entry, std::string_view path, FileDisposition disposition,
-                    u32 desired_access, bool is_directory, bool is_non_directory, File** out_file,
-                    FileAction* out_action);
+  [[nodiscard]] X_STATUS OpenFile(Entry* root_entry, std::string_view path,
+                                  FileDisposition disposition, u32 desired_access,
+                                  bool is_directory, bool is_non_directory, File** out_file,
+                                  FileAction* out_action);
 
  private:
   using SymbolicLink = std::pair<std::string, std::string>;

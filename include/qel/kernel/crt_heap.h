@@ -1,10 +1,14 @@
 #pragma once
 
+#include <qel/cvar.h>
 #include <qel/types.h>
 
 #include <array>
 #include <atomic>
 #include <span>
+
+QEL_DECLARE_FLAG(bool, qelcrt_heap_enable);
+QEL_DECLARE_FLAG(u32, qelcrt_heap_size_mb);
 
 namespace qel::memory {
 class Memory;
@@ -35,7 +39,7 @@ class QelHeap {
   bool Init(u32 size_bytes, memory::Memory* memory);
 
   // The guest address of a block, or 0. A size of 0 counts as 1.
-  u32 Alloc(u32 size, bool zero);
+  [[nodiscard]] u32 Alloc(u32 size, bool zero);
   void Free(u32 guest_address);
   // The size that was asked for, or 0xFFFFFFFF when there is no such block.
   u32 Size(u32 guest_address);
@@ -85,17 +89,17 @@ class QelHeap {
 
   Cache& OwnCache();
   // A block of that size from the thread's cache, or 0.
-  u32 AllocCached(u32 size);
+  [[nodiscard]] u32 AllocCached(u32 size);
   // Whether the thread's cache has taken the block.
   bool FreeCached(BlockHeader* header);
 
   // These want the heap's lock. It comes before that of a cache.
-  u32 AllocLocked(u32 size);
-  void* AllocFromSegmentsLocked(std::size_t amount);
+  [[nodiscard]] u32 AllocLocked(u32 size);
+  [[nodiscard]] void* AllocFromSegmentsLocked(std::size_t amount);
   u32 ReallocLocked(u32 guest_address, u32 size, u32* old_size);
   void FreeLocked(BlockHeader* header);
   bool EmptyCachesLocked();
-  bool AllocateSegmentLocked(u64 size);
+  [[nodiscard]] bool AllocateSegmentLocked(u64 size);
   HeapDiagnostics GetDiagnosticsLocked() const;
 
   std::span<const HeapSegment> segments() const;

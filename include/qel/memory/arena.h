@@ -16,7 +16,7 @@ class Arena {
   explicit Arena(std::size_t chunk_size) : chunk_size_(chunk_size) {}
 
   // `align` is a power of two up to 16.
-  void* Alloc(std::size_t size, std::size_t align);
+  [[nodiscard]] void* Alloc(std::size_t size, std::size_t align);
   // Takes everything back; the memory is handed out anew.
   void Reset();
   // Takes back the last `size` bytes of the current chunk.

@@ -19,8 +19,9 @@ class MappedMemory {
   // at the allocation unit in which `offset` lies, so `data` is up to one unit before it and `size`
   // counts from there. A file for writing grows to hold the range; otherwise a range past the end
   // fails, as an empty one does.
-  static std::unique_ptr<MappedMemory> Open(const std::filesystem::path& path, Mode mode,
-                                            std::size_t offset = 0, std::size_t length = 0);
+  [[nodiscard]] static std::unique_ptr<MappedMemory> Open(const std::filesystem::path& path,
+                                                          Mode mode, std::size_t offset = 0,
+                                                          std::size_t length = 0);
 
   MappedMemory(u8* data, u64 size) : data_(data), size_(size) {}
   virtual ~MappedMemory() = default;
@@ -52,9 +53,8 @@ class ChunkedMappedMemoryWriter {
  public:
   // The chunk size is rounded up to whole allocation units. With `low_address_space` all chunks lie
   // below 4 GB.
-  static std::unique_ptr<ChunkedMappedMemoryWriter> Open(const std::filesystem::path& path,
-                                                         std::size_t chunk_size,
-                                                         bool low_address_space = false);
+  [[nodiscard]] static std::unique_ptr<ChunkedMappedMemoryWriter> Open(
+      const std::filesystem::path& path, std::size_t chunk_size, bool low_address_space = false);
   virtual ~ChunkedMappedMemoryWriter() = default;
 
   // Null when the length exceeds a chunk or the host refuses the next file.

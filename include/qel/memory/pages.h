@@ -29,7 +29,8 @@ std::size_t allocation_granularity();
 
 // Reserves fresh pages at `base` (null: anywhere), or commits pages of a reservation or a view;
 // committing a committed page again only changes its protection. Gives the region, or null.
-void* AllocFixed(void* base, std::size_t length, AllocationType type, PageAccess access);
+[[nodiscard]] void* AllocFixed(void* base, std::size_t length, AllocationType type,
+                               PageAccess access);
 
 // Releases the whole reservation that begins at `base`, or decommits pages of one. Views refuse
 // both.

@@ -14,7 +14,7 @@ class DynamicLibrary {
 
   // Unloads the library held and loads another. A bare name is looked for beside the program first,
   // also as NAME.so and libNAME.so, then where the system looks.
-  bool Load(const std::filesystem::path& path);
+  [[nodiscard]] bool Load(const std::filesystem::path& path);
   void Close();
 
   // The address of an exported symbol, or null.

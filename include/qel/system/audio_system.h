@@ -10,7 +10,7 @@ class KernelState;
 class IAudioSystem {
  public:
   virtual ~IAudioSystem() = default;
-  virtual X_STATUS Setup(KernelState* kernel_state) = 0;
+  [[nodiscard]] virtual X_STATUS Setup(KernelState* kernel_state) = 0;
   virtual void Shutdown() = 0;
 };
 

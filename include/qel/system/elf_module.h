@@ -21,7 +21,8 @@ class ElfModule final : public Module {
   ~ElfModule() override;
 
   // Called once. Whatever is wrong with the file ends in a line of the log and a false.
-  bool Load(std::string_view name, std::string_view path, const void* data, std::size_t size);
+  [[nodiscard]] bool Load(std::string_view name, std::string_view path, const void* data,
+                          std::size_t size);
 
   const std::string& name() const override { return name_; }
   bool is_executable() const override { return true; }

@@ -60,8 +60,8 @@ class FunctionDispatcher final : public IModuleRegistrar {
   ExportResolver* export_resolver() const { return export_resolver_; }
 
   // Makes room for a module's functions. One module, the executable, is the entry point.
-  bool InitializeFunctionTable(u32 code_base, u32 code_size, u32 image_base, u32 image_size,
-                               bool is_entrypoint);
+  [[nodiscard]] bool InitializeFunctionTable(u32 code_base, u32 code_size, u32 image_base,
+                                             u32 image_size, bool is_entrypoint);
 
   // An address inside a module's image but outside its code is callable too, though only through
   // GetFunction.
@@ -71,7 +71,7 @@ class FunctionDispatcher final : public IModuleRegistrar {
   // Gives the function a guest address of its own in the module that holds `caller_address`, or in
   // the executable for 0. Returns 0 when there is none left. The address lives as long as the
   // module.
-  u32 AllocateThunk(PPCFunc* function, u32 caller_address);
+  [[nodiscard]] u32 AllocateThunk(PPCFunc* function, u32 caller_address);
 
   // The code base of the module whose code or thunks hold the address, or 0.
   u32 FindCallerModuleBase(u32 guest_address);

@@ -25,9 +25,9 @@ class KernelState;
 class IGraphicsSystem {
  public:
   virtual ~IGraphicsSystem() = default;
-  virtual X_STATUS SetupPresentation(ui::WindowedAppContext* app_context) = 0;
-  virtual X_STATUS SetupGuestGpu(runtime::FunctionDispatcher* dispatcher,
-                                 KernelState* kernel_state) = 0;
+  [[nodiscard]] virtual X_STATUS SetupPresentation(ui::WindowedAppContext* app_context) = 0;
+  [[nodiscard]] virtual X_STATUS SetupGuestGpu(runtime::FunctionDispatcher* dispatcher,
+                                               KernelState* kernel_state) = 0;
   virtual bool HasPresenter() const = 0;
   virtual ui::GraphicsProvider* provider() const { return nullptr; }
   virtual ui::Presenter* presenter() const { return nullptr; }
@@ -51,7 +51,7 @@ static_assert(sizeof(GpuCreateInfo) == 16 && offsetof(GpuCreateInfo, backend) ==
 // Loads the plug-in of that name from the executable's folder and has it make a graphics system.
 // Null, with the reason in the log, when there is no plug-in that fits; the game then runs without
 // GPU emulation.
-std::unique_ptr<IGraphicsSystem> LoadGpuPlugin(std::string_view name,
-                                               const char* backend = nullptr);
+[[nodiscard]] std::unique_ptr<IGraphicsSystem> LoadGpuPlugin(std::string_view name,
+                                                             const char* backend = nullptr);
 
 }  // namespace qel::system

@@ -95,16 +95,17 @@ class BaseHeap {
 
   // Allocation types and protections are flags from above. A size or alignment of 0 means one page.
   // New memory is not zeroed.
-  virtual bool Alloc(u32 size, u32 alignment, u32 allocation_type, u32 protect, bool top_down,
-                     u32* out_address);
+  [[nodiscard]] virtual bool Alloc(u32 size, u32 alignment, u32 allocation_type, u32 protect,
+                                   bool top_down, u32* out_address);
   // Commits and reserves over what is there; only a pure reservation wants free pages.
-  virtual bool AllocFixed(u32 base_address, u32 size, u32 alignment, u32 allocation_type,
-                          u32 protect);
-  virtual bool AllocRange(u32 low_address, u32 high_address, u32 size, u32 alignment,
-                          u32 allocation_type, u32 protect, bool top_down, u32* out_address);
+  [[nodiscard]] virtual bool AllocFixed(u32 base_address, u32 size, u32 alignment,
+                                        u32 allocation_type, u32 protect);
+  [[nodiscard]] virtual bool AllocRange(u32 low_address, u32 high_address, u32 size, u32 alignment,
+                                        u32 allocation_type, u32 protect, bool top_down,
+                                        u32* out_address);
   // Allocates where Alloc never does.
-  virtual bool AllocSystemHeap(u32 size, u32 alignment, u32 allocation_type, u32 protect,
-                               bool top_down, u32* out_address);
+  [[nodiscard]] virtual bool AllocSystemHeap(u32 size, u32 alignment, u32 allocation_type,
+                                             u32 protect, bool top_down, u32* out_address);
   // The pages stay reserved.
   virtual bool Decommit(u32 address, u32 size);
   // Only a region's first address releases it.
@@ -208,14 +209,15 @@ class PhysicalHeap final : public BaseHeap {
   u32 GetPhysicalAddress(u32 address) const { return address - heap_base_ + physical_base_; }
 
   // Takes the highest free physical memory, whatever `top_down` says.
-  bool Alloc(u32 size, u32 alignment, u32 allocation_type, u32 protect, bool top_down,
-             u32* out_address) override;
-  bool AllocFixed(u32 base_address, u32 size, u32 alignment, u32 allocation_type,
-                  u32 protect) override;
-  bool AllocRange(u32 low_address, u32 high_address, u32 size, u32 alignment, u32 allocation_type,
-                  u32 protect, bool top_down, u32* out_address) override;
-  bool AllocSystemHeap(u32 size, u32 alignment, u32 allocation_type, u32 protect, bool top_down,
-                       u32* out_address) override;
+  [[nodiscard]] bool Alloc(u32 size, u32 alignment, u32 allocation_type, u32 protect, bool top_down,
+                           u32* out_address) override;
+  [[nodiscard]] bool AllocFixed(u32 base_address, u32 size, u32 alignment, u32 allocation_type,
+                                u32 protect) override;
+  [[nodiscard]] bool AllocRange(u32 low_address, u32 high_address, u32 size, u32 alignment,
+                                u32 allocation_type, u32 protect, bool top_down,
+                                u32* out_address) override;
+  [[nodiscard]] bool AllocSystemHeap(u32 size, u32 alignment, u32 allocation_type, u32 protect,
+                                     bool top_down, u32* out_address) override;
   bool Decommit(u32 address, u32 size) override;
   bool Release(u32 base_address, u32* out_region_size = nullptr) override;
   bool Protect(u32 address, u32 size, u32 protect, u32* out_old_protect = nullptr) override;

@@ -8,7 +8,7 @@ namespace qel::system {
 class IInputSystem {
  public:
   virtual ~IInputSystem() = default;
-  virtual X_STATUS Setup() = 0;
+  [[nodiscard]] virtual X_STATUS Setup() = 0;
   virtual void Shutdown() = 0;
 };
 

@@ -148,7 +148,7 @@ class KernelState {
   void EndGuestThreads();
 
   // Thread-local slots; 0xFFFFFFFF when none is free.
-  u32 AllocateTLS(PPCContext* context);
+  [[nodiscard]] u32 AllocateTLS(PPCContext* context);
   void FreeTLS(PPCContext* context, u32 slot);
 
   // Fibers. A pointer stays valid until that fiber is unregistered.

@@ -26,10 +26,10 @@ class UserModule : public XModule {
   ~UserModule() override;
 
   // Loads the image at a guest path, with the update that lies beside it: game.xexp for game.xex.
-  X_STATUS LoadFromFile(std::string_view path);
+  [[nodiscard]] X_STATUS LoadFromFile(std::string_view path);
   // 0x103 means that the image is sound, and that `LoadFromFile` would go on to update and place
   // it.
-  X_STATUS LoadFromMemory(const void* data, std::size_t size);
+  [[nodiscard]] X_STATUS LoadFromMemory(const void* data, std::size_t size);
   X_STATUS Unload();
 
   const std::string& path() const override { return path_; }
@@ -67,7 +67,7 @@ class UserModule : public XModule {
                                         std::string_view path);
 
  private:
-  X_STATUS LoadXexContinue();
+  [[nodiscard]] X_STATUS LoadXexContinue();
   X_STATUS ApplyPatch();
 
   std::string name_;

@@ -28,15 +28,16 @@ class XEnumerator : public XObject {
 
   // Makes the guest's record, with `extra_size` bytes behind it for whoever creates the enumerator.
   // 0xC0000017 when there is no memory.
-  X_STATUS Initialize(u32 user_index, u32 app_id, u32 open_message, u32 close_message, u32 flags,
-                      u32 extra_size, void** extra_out);
-  X_STATUS Initialize(u32 user_index, u32 app_id, u32 open_message, u32 close_message, u32 flags) {
+  [[nodiscard]] X_STATUS Initialize(u32 user_index, u32 app_id, u32 open_message, u32 close_message,
+                                    u32 flags, u32 extra_size, void** extra_out);
+  [[nodiscard]] X_STATUS Initialize(u32 user_index, u32 app_id, u32 open_message, u32 close_message,
+                                    u32 flags) {
     return Initialize(user_index, app_id, open_message, close_message, flags, 0, nullptr);
   }
 
   // Writes the next batch to the buffer, which is given as the guest's address and the host's. 0,
   // or 18 when no items are left.
-  virtual u32 WriteItems(u32 buffer_address, u8* buffer, u32* items_written) = 0;
+  [[nodiscard]] virtual u32 WriteItems(u32 buffer_address, u8* buffer, u32* items_written) = 0;
 
   size_t items_per_enumerate() const { return items_per_enumerate_; }
   size_t item_size() const { return item_size_; }

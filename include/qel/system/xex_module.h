@@ -28,10 +28,11 @@ class XexModule final : public Module {
   ~XexModule() override;
 
   // Unpacks the file. Until `LoadContinue` the image stays on the host, where updates change it.
-  bool Load(std::string_view name, std::string_view path, const void* data, std::size_t size);
+  [[nodiscard]] bool Load(std::string_view name, std::string_view path, const void* data,
+                          std::size_t size);
   // Brings the image into guest memory, to the address that it is made for, finds its sections and
   // binds its imports. Does nothing for an update.
-  bool LoadContinue();
+  [[nodiscard]] bool LoadContinue();
   // Gives the guest memory back.
   bool Unload();
   // Whether the image is in guest memory.
@@ -94,7 +95,7 @@ class XexModule final : public Module {
   bool Decrypt(std::span<u8> data) const;
   bool PlaceImage();
   bool ReadProgramHeader();
-  bool SetupLibraryImports();
+  [[nodiscard]] bool SetupLibraryImports();
   void SetupLibrary(std::string_view library, std::span<const be_u32> imports);
   void SetupVariableImport(std::string_view library, u16 ordinal, be_u32* slot);
 

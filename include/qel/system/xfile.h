@@ -63,7 +63,8 @@ class XFile : public XObject {
   // is not in guest memory.
   X_STATUS Read(u32 guest_buffer, u32 length, u64 offset, u32* bytes_read, u32 apc_context,
                 bool notify = true);
-  X_STATUS Write(u32 guest_buffer, u32 length, u64 offset, u32* bytes_written, u32 apc_context);
+  [[nodiscard]] X_STATUS Write(u32 guest_buffer, u32 length, u64 offset, u32* bytes_written,
+                               u32 apc_context);
   X_STATUS SetLength(u64 length);
 
   // Begins a search through the folder's entries, and gives one after the other; null at the end.

@@ -49,7 +49,7 @@ class Memory {
   Memory& operator=(const Memory&) = delete;
 
   // Called once. False when the host cannot hold the address space or another Memory is in use.
-  bool Initialize();
+  [[nodiscard]] bool Initialize();
   // Forgets the allocations of every heap but the windows.
   void Reset();
 
@@ -84,7 +84,8 @@ class Memory {
   u32 SearchAligned(u32 start, u32 end, const u32* values, std::size_t value_count);
 
   // Zeroed memory for the runtime's own records that the guest sees. 0 when there is none left.
-  u32 SystemHeapAlloc(u32 size, u32 alignment = 32, u32 system_heap_flags = kSystemHeapVirtual);
+  [[nodiscard]] u32 SystemHeapAlloc(u32 size, u32 alignment = 32,
+                                    u32 system_heap_flags = kSystemHeapVirtual);
   void SystemHeapFree(u32 address, u32* out_region_size = nullptr);
 
   // Adds the heaps' numbers to what the outputs hold.
@@ -119,7 +120,8 @@ class Memory {
                                       bool unwatch_exact_range, bool unprotect = true);
 
   // The table through which generated code finds functions, placed behind each module's image.
-  bool InitializeFunctionTable(u32 code_base, u32 code_size, u32 image_base, u32 image_size);
+  [[nodiscard]] bool InitializeFunctionTable(u32 code_base, u32 code_size, u32 image_base,
+                                             u32 image_size);
   bool DestroyFunctionTable(u32 code_base);
   bool SetFunction(u32 guest_address, void (*function)(PPCContext& ctx, u8* base));
   bool HasAnyFunctionTable();
@@ -156,7 +158,7 @@ class Memory {
   bool MapViews(u8* base);
   void UnmapViews();
   void InitializeHeaps();
-  void AllocateConsoleMemory();
+  [[nodiscard]] bool AllocateConsoleMemory();
 
   static u32 HostToGuestVirtualThunk(const void* context, const void* host_address);
   static bool AccessViolationCallbackThunk(std::unique_lock<std::recursive_mutex> global_lock,

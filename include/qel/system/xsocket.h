@@ -49,7 +49,7 @@ class XSocket : public XObject {
   ~XSocket() override;
 
   // The console's own protocol 254 becomes UDP.
-  X_STATUS Initialize(u32 address_family, u32 socket_type, u32 protocol);
+  [[nodiscard]] X_STATUS Initialize(u32 address_family, u32 socket_type, u32 protocol);
   // Ends what other threads do with the socket, too.
   X_STATUS Close();
 

@@ -70,7 +70,7 @@ class XThread : public XObject {
   // Ends the calling guest thread when the kernel is ending the title.
   static void CheckTitleTermination();
 
-  X_STATUS Create();
+  [[nodiscard]] X_STATUS Create();
   // Ends the calling thread, whose object this is.
   [[noreturn]] void Exit(int exit_code);
   // Ends the thread and returns once it has left its stack. The caller holds no lock.
@@ -146,9 +146,9 @@ class XThread : public XObject {
 
   X_KTHREAD* record() const { return guest_record<X_KTHREAD>(); }
 
-  bool AllocateStack(u32 size);
+  [[nodiscard]] bool AllocateStack(u32 size);
   void FreeStack();
-  bool AllocateThreadLocalStorage();
+  [[nodiscard]] bool AllocateThreadLocalStorage();
   void InitializeGuestObject();
   void InitializeControlRegion();
   void LeaveProcess();

@@ -97,6 +97,19 @@ FILE* OpenFile(const std::filesystem::path& path, const char* mode) {
   return std::fopen(path.c_str(), mode);
 }
 
+std::optional<std::string> ReadFileBytes(const std::filesystem::path& path) {
+  FILE* file = OpenFile(path, "rb");
+  if (!file) return {};
+  std::string bytes;
+  char block[64 * 1024];
+  while (const std::size_t count = std::fread(block, 1, sizeof block, file)) {
+    bytes.append(block, count);
+  }
+  const bool failed = std::ferror(file) != 0;
+  std::fclose(file);
+  return failed ? std::nullopt : std::optional(std::move(bytes));
+}
+
 bool Seek(FILE* file, i64 offset, int origin) { return ::fseeko(file, offset, origin) == 0; }
 
 i64 Tell(FILE* file) { return ::ftello(file); }

@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <qel/bits.h>
 #include <qel/logging.h>
 #include <qel/memory/mapped_memory.h>
 #include <qel/memory/pages.h>
@@ -13,8 +14,6 @@
 
 namespace qel::memory {
 namespace {
-
-constexpr u64 RoundUp(u64 value, u64 unit) { return (value + unit - 1) / unit * unit; }
 
 void FlushRange(u8* begin, u8* end) {
   const auto start = reinterpret_cast<std::uintptr_t>(begin) & ~(page_size() - 1);
@@ -158,7 +157,7 @@ std::unique_ptr<MappedMemory> MappedMemory::Open(const std::filesystem::path& pa
 
 std::unique_ptr<ChunkedMappedMemoryWriter> ChunkedMappedMemoryWriter::Open(
     const std::filesystem::path& path, std::size_t chunk_size, bool low_address_space) {
-  const std::size_t size = RoundUp(std::max<std::size_t>(chunk_size, 1), allocation_granularity());
+  const std::size_t size = round_up(std::max<std::size_t>(chunk_size, 1), allocation_granularity());
   return std::make_unique<ChunkedWriter>(path, size, low_address_space);
 }
 

@@ -14,16 +14,12 @@ constexpr std::size_t kAlignment = 16;
 // asked for.
 constexpr std::size_t kSlack = 4096;
 
-std::size_t AlignUp(std::size_t offset, std::size_t align) {
-  return (offset + align - 1) & ~(align - 1);
-}
-
 }  // namespace
 
 void* Arena::Alloc(std::size_t size, std::size_t align) {
   QEL_ASSERT(align > 0 && qel::is_pow2(align) && align <= 16,
              "align needs to be a power of 2 and not greater than Chunk alignment");
-  const std::size_t offset = chunks_.empty() ? 0 : AlignUp(chunks_[active_].offset, align);
+  const std::size_t offset = chunks_.empty() ? 0 : round_up(chunks_[active_].offset, align);
   const std::size_t padding = chunks_.empty() ? 0 : offset - chunks_[active_].offset;
   QEL_ASSERT(size + padding < chunk_size_, "need to support larger chunks");
   if (chunks_.empty()) {
@@ -33,7 +29,7 @@ void* Arena::Alloc(std::size_t size, std::size_t align) {
     chunks_[active_].offset = 0;
   }
   Chunk& chunk = chunks_[active_];
-  const std::size_t start = AlignUp(chunk.offset, align);
+  const std::size_t start = round_up(chunk.offset, align);
   chunk.offset = start + size;
   return chunk.buffer.get() + start;
 }
@@ -66,7 +62,7 @@ void Arena::CloneContents(void* dest, std::size_t dest_length) const {
 }
 
 void Arena::AddChunk() {
-  void* buffer = std::aligned_alloc(kAlignment, AlignUp(chunk_size_, kAlignment));
+  void* buffer = std::aligned_alloc(kAlignment, round_up(chunk_size_, kAlignment));
   QEL_ASSERT(buffer != nullptr, "out of memory");
   chunks_.emplace_back().buffer.reset(static_cast<u8*>(buffer));
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <qel/bits.h>
 #include <qel/filesystem/entry.h>
 #include <qel/types.h>
 
@@ -11,10 +12,6 @@ inline constexpr u64 kUnixEpoch = 0x019DB1DED53E8000;  // 1970 as a guest time s
 
 // Folders nested deeper than this are damage.
 inline constexpr int kMaxFolderDepth = 64;
-
-constexpr u64 round_up(u64 value, u64 multiple) {
-  return (value + multiple - 1) / multiple * multiple;
-}
 
 // The size that a file takes in whole units. An empty file takes one.
 constexpr u64 allocated_size(u64 size, u64 unit) { return round_up(size ? size : 1, unit); }

@@ -19,6 +19,7 @@
 #include <string_view>
 
 #include "kernel/crt/export.h"
+#include "kernel/guest_access.h"
 #include "kernel/xboxkrnl/calls.h"
 
 // The file routines of the game's C library, and of the console's system library, which exports
@@ -30,6 +31,7 @@ namespace {
 using filesystem::Entry;
 using filesystem::File;
 using filesystem::FileDisposition;
+using filesystem::FilePtr;
 using system::object_ref;
 using system::XFile;
 
@@ -77,16 +79,7 @@ using GuestPath = MappedPtr<const char>;
 
 filesystem::VirtualFileSystem& FileSystem() { return *system::kernel_state()->file_system(); }
 
-object_ref<XFile> LookupFile(u32 handle) {
-  return system::kernel_state()->object_table()->LookupObject<XFile>(handle);
-}
-
 Entry* Resolve(GuestPath path) { return path ? FileSystem().ResolvePath(path.value()) : nullptr; }
-
-struct FileCloser {
-  void operator()(File* file) const { file->Destroy(); }
-};
-using FilePtr = std::unique_ptr<File, FileCloser>;
 
 X_STATUS OpenFile(std::string_view path, FileDisposition disposition, u32 access, FilePtr* file_out,
                   bool is_folder = false) {
@@ -137,7 +130,7 @@ u32 CreateFileA_entry(GuestPath path, u32 desired_access, u32 share_mode, u32 se
 template <typename Transfer>
 bool RunTransfer(std::string_view name, u32 handle, MappedPtr<be_u32> byte_count_out,
                  MappedPtr<X_OVERLAPPED> overlapped, Transfer transfer) {
-  const auto file = LookupFile(handle);
+  const auto file = LookupObject<XFile>(handle);
   if (!file) {
     QEL_LOG_WARN(log::krnl, "qelcrt_{}: invalid handle {:#x}", name, handle);
     if (byte_count_out) *byte_count_out = 0;
@@ -177,7 +170,7 @@ bool WriteFile_entry(u32 handle, u32 buffer, u32 length, MappedPtr<be_u32> bytes
 // Gives the new position.
 std::optional<u64> MovePosition(u32 handle, u64 distance, u32 method) {
   enum Method : u32 { kFromBegin, kFromCurrent, kFromEnd };
-  const auto file = LookupFile(handle);
+  const auto file = LookupObject<XFile>(handle);
   if (!file || method > kFromEnd) return std::nullopt;
   if (method == kFromCurrent) distance += file->position();
   if (method == kFromEnd) distance += file->entry()->size();
@@ -203,7 +196,7 @@ bool SetFilePointerEx_entry(u32 handle, u32 distance_high, u32 distance_low,
 }
 
 u32 GetFileSize_entry(u32 handle, MappedPtr<be_u32> size_high) {
-  const auto file = LookupFile(handle);
+  const auto file = LookupObject<XFile>(handle);
   if (!file) return kInvalid;
   const u64 size = file->entry()->size();
   if (size_high) *size_high = static_cast<u32>(size >> 32);
@@ -211,13 +204,13 @@ u32 GetFileSize_entry(u32 handle, MappedPtr<be_u32> size_high) {
 }
 
 bool GetFileSizeEx_entry(u32 handle, MappedPtr<be_u64> size) {
-  const auto file = LookupFile(handle);
+  const auto file = LookupObject<XFile>(handle);
   if (file && size) *size = file->entry()->size();
   return static_cast<bool>(file);
 }
 
 bool SetEndOfFile_entry(u32 handle) {
-  const auto file = LookupFile(handle);
+  const auto file = LookupObject<XFile>(handle);
   return file && !status::Failed(file->SetLength(file->position()));
 }
 
@@ -289,7 +282,7 @@ u32 FindFirstFileA_entry(GuestPath path, MappedPtr<X_WIN32_FIND_DATAA> data) {
 }
 
 bool FindNextFileA_entry(u32 handle, MappedPtr<X_WIN32_FIND_DATAA> data) {
-  const auto search = LookupFile(handle);
+  const auto search = LookupObject<XFile>(handle);
   return search && data && FindNext(*search, data.host_address());
 }
 
@@ -393,7 +386,7 @@ bool CopyFileA_entry(GuestPath existing_path, GuestPath new_path, u32 fail_if_ex
 
 u32 GetFileType_entry(u32 handle) {
   enum Type : u32 { kUnknown, kDisk };
-  return LookupFile(handle) ? kDisk : kUnknown;
+  return LookupObject<XFile>(handle) ? kDisk : kUnknown;
 }
 
 bool GetDiskFreeSpaceExA_entry(GuestPath path, MappedPtr<be_u64> free_to_caller,

@@ -1,4 +1,5 @@
 #include <qel/ppc/export.h>
+#include <qel/status.h>
 #include <qel/system/kernel_state.h>
 #include <qel/system/user_module.h>
 
@@ -12,9 +13,6 @@
 
 namespace qel::kernel::xam {
 namespace {
-
-constexpr u32 kInvalidParameter = 87;
-constexpr u32 kNotFound = 1168;
 
 // The kernel state keeps the module for as long as titles run.
 XamModule::LoaderData& LoaderData() {
@@ -45,17 +43,17 @@ u32 XamLoaderSetLaunchData_entry(MappedPtr<const u8> data, u32 size) {
 QEL_EXPORT(XamLoaderSetLaunchData)
 
 u32 XamLoaderGetLaunchDataSize_entry(MappedPtr<be_u32> size_out) {
-  if (!size_out) return kInvalidParameter;
+  if (!size_out) return error::kInvalidParameter;
   const XamModule::LoaderData& loader = LoaderData();
   *size_out = static_cast<u32>(loader.launch_data.size());
-  return loader.launch_data_present ? 0 : kNotFound;
+  return loader.launch_data_present ? 0 : error::kNotFound;
 }
 QEL_EXPORT(XamLoaderGetLaunchDataSize)
 
 u32 XamLoaderGetLaunchData_entry(MappedPtr<u8> buffer, u32 buffer_size) {
   const XamModule::LoaderData& loader = LoaderData();
-  if (!loader.launch_data_present) return kNotFound;
-  if (!buffer) return kInvalidParameter;
+  if (!loader.launch_data_present) return error::kNotFound;
+  if (!buffer) return error::kInvalidParameter;
   std::copy_n(loader.launch_data.data(), std::min<u64>(buffer_size, loader.launch_data.size()),
               buffer.host_address());
   return 0;

@@ -1,6 +1,7 @@
 #include <qel/cvar.h>
 #include <qel/ppc/export.h>
 #include <qel/status.h>
+#include <qel/system/flags.h>
 
 #include <algorithm>
 
@@ -8,7 +9,6 @@
 
 // The console's settings that titles read.
 
-QEL_DECLARE_FLAG(uint32_t, user_language);
 QEL_DEFINE_FLAG(uint32_t, user_country, 103, "Kernel", "User's country ID");
 
 namespace qel::kernel::xboxkrnl {

@@ -13,6 +13,8 @@
 #include <cstddef>
 #include <string_view>
 
+#include "kernel/guest_access.h"
+
 // What the exports of all families take: the guest's names and results, and the way to the objects
 // behind handles and records.
 namespace qel::kernel::xboxkrnl {
@@ -36,14 +38,6 @@ struct X_IO_STATUS_BLOCK {
   be_u32 information;
 };
 
-inline memory::Memory& GuestMemory() { return *system::kernel_state()->memory(); }
-
-// Null for address 0.
-template <typename T>
-T* FromGuest(u32 address) {
-  return address ? GuestMemory().TranslateVirtual<T*>(address) : nullptr;
-}
-
 inline std::string_view Text(const X_ANSI_STRING* string) {
   if (!string || !string->buffer) return {};
   return {FromGuest<const char>(string->buffer), string->length};
@@ -54,11 +48,6 @@ std::string_view ObjectName(const X_ANSI_STRING* name);
 inline std::string_view ObjectName(const X_OBJECT_ATTRIBUTES* attributes) {
   return attributes ? ObjectName(FromGuest<const X_ANSI_STRING>(attributes->name))
                     : std::string_view();
-}
-
-template <typename T>
-system::object_ref<T> LookupObject(u32 handle) {
-  return system::kernel_state()->object_table()->LookupObject<T>(handle);
 }
 
 // The object behind a record that guest code points to.
@@ -93,11 +82,5 @@ class SpinLockGuard {
  private:
   system::X_KSPINLOCK* const lock_;
 };
-
-// Stores what the caller asked for, if anything.
-template <typename T, typename Pointer>
-void StoreResult(const Pointer& out, T value) {
-  if (out) *out = value;
-}
 
 }  // namespace qel::kernel::xboxkrnl

@@ -1,3 +1,4 @@
+#include <qel/filesystem/host_file.h>
 #include <qel/logging.h>
 #include <qel/path.h>
 
@@ -7,7 +8,6 @@
 #include <system_error>
 
 #include "codegen/manifest.h"
-#include "codegen/whole_file.h"
 #include "qelvane/commands/init_command.h"
 #include "qelvane/commands/template_utils.h"
 #include "qelvane/console.h"
@@ -68,7 +68,7 @@ std::expected<void, Error> InitModule(const InitModuleArgs& args) {
     QEL_LOG_TRACE(qel::log::core, "Manifest already lists this module; nothing to do.");
     return {};
   }
-  std::optional<std::string> text = qel::codegen::ReadFileBytes(*manifest_path);
+  std::optional<std::string> text = qel::filesystem::ReadFileBytes(*manifest_path);
   if (!text) {
     return Fail(Error::kFailed, "Failed to open manifest for reading: {}", manifest_name);
   }

@@ -1,5 +1,6 @@
 #include "qelvane/commands/project_scan.h"
 
+#include <qel/filesystem/host_file.h>
 #include <qel/path.h>
 #include <qel/string/utf8.h>
 
@@ -12,7 +13,6 @@
 
 #include "codegen/escape.h"
 #include "codegen/template_registry.h"
-#include "codegen/whole_file.h"
 #include "qelvane/commands/template_utils.h"
 
 namespace qelvane::cli {
@@ -40,7 +40,7 @@ bool RefreshGeneratedGlue(const fs::path& project_root, std::string_view name,
                      {"sdk_version", sdk_version},
                      {"entrypoint_out_dir", qel::codegen::EscapeForCMake(entrypoint_out_dir)}});
   const fs::path path = project_root / "generated/qelvane.cmake";
-  if (qel::codegen::ReadFileBytes(path) == text) return false;
+  if (qel::filesystem::ReadFileBytes(path) == text) return false;
   std::error_code ignored;  // Writing the file reports it.
   fs::create_directories(path.parent_path(), ignored);
   return write_file_atomic(path, text);

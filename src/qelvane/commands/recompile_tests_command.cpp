@@ -1,6 +1,7 @@
 #include "qelvane/commands/recompile_tests_command.h"
 
 #include <fmt/format.h>
+#include <qel/filesystem/host_file.h>
 #include <qel/logging.h>
 #include <qel/path.h>
 #include <qel/types.h>
@@ -135,7 +136,7 @@ std::expected<void, qel::Error> AddBinary(const std::filesystem::path& path,
         qel::path_to_utf8(path));
   }
   QEL_LOG_DEBUG(qel::log::core, "Processing binary file: {}", stem);
-  const std::optional<std::string> image = codegen::ReadFileBytes(path);
+  const std::optional<std::string> image = qel::filesystem::ReadFileBytes(path);
   if (!image) {
     QEL_LOG_WARN(qel::log::core, "Failed to load binary file: {}", qel::path_to_utf8(path));
     return {};

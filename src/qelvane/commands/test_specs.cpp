@@ -1,6 +1,7 @@
 #include "qelvane/commands/test_specs.h"
 
 #include <fmt/format.h>
+#include <qel/filesystem/host_file.h>
 #include <qel/logging.h>
 #include <qel/path.h>
 
@@ -10,8 +11,6 @@
 #include <sstream>
 #include <string_view>
 #include <utility>
-
-#include "codegen/whole_file.h"
 
 namespace qelvane::cli {
 namespace {
@@ -173,7 +172,7 @@ std::expected<std::vector<TestSpec>, qel::Error> ParseTestSpecs(
     const std::filesystem::path& path,
     const std::unordered_map<std::string, std::string>& functions) {
   std::vector<TestSpec> specs;
-  const std::optional<std::string> text = qel::codegen::ReadFileBytes(path);
+  const std::optional<std::string> text = qel::filesystem::ReadFileBytes(path);
   if (!text) {
     QEL_LOG_WARN(qel::log::core, "Unable to open assembly file: {}", qel::path_to_utf8(path));
     return specs;

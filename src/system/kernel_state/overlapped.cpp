@@ -22,7 +22,6 @@ namespace {
 
 using thread::global_critical_region;
 
-constexpr u32 kIoPending = 997;
 constexpr u32 kDispatchStackSize = 0x20000;
 // Titles expect that such calls take a while, and some read the result only when it comes late.
 constexpr std::chrono::milliseconds kDeferredDelay(100);
@@ -102,7 +101,7 @@ void KernelState::CompleteOverlappedDeferredEx(Completion completion, u32 overla
                 overlapped);
   auto* record = memory_->TranslateVirtual<XAM_OVERLAPPED*>(overlapped);
   record->context = CallingThreadHandle();
-  PublishResult(record, kIoPending);
+  PublishResult(record, error::kIoPending);
   auto complete = [=, this, completion = std::move(completion), pre = std::move(pre),
                    post = std::move(post)] {
     QEL_LOG_DEBUG(log::sys, "Deferred overlapped {:08X}: running pre_callback", overlapped);

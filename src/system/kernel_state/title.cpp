@@ -3,6 +3,7 @@
 #include <qel/runtime.h>
 #include <qel/status.h>
 #include <qel/system/achievement_manager.h>
+#include <qel/system/flags.h>
 #include <qel/system/kernel_state.h>
 #include <qel/system/user_module.h>
 #include <qel/system/util/xdbf.h>

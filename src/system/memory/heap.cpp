@@ -1,4 +1,5 @@
 #include <fmt/format.h>
+#include <qel/bits.h>
 #include <qel/cvar.h>
 #include <qel/logging.h>
 #include <qel/stream/byte_stream.h>
@@ -23,10 +24,6 @@ constexpr u32 kSystemHeapSize = 0x10000000;
 constexpr u32 kSystemHeapSizeOfLargePages = 0x0F000000;
 
 constexpr u64 AlignDown(u64 value, u64 alignment) { return value / alignment * alignment; }
-constexpr u64 AlignUp(u64 value, u64 alignment) {
-  return AlignDown(value + alignment - 1, alignment);
-}
-
 }  // namespace
 
 PageAccess ToPageAccess(u32 protect) {
@@ -146,8 +143,8 @@ bool BaseHeap::TakeRange(u32 low_address, u32 high_address, u64 size, u64 alignm
   }
   const u32 page_count = CountPages(size);
   const u32 alignment_pages = CountPages(alignment);
-  const u32 first =
-      u32(AlignUp(AlignUp(low - heap_base_, page_size_) >> page_size_shift_, alignment_pages));
+  const u32 first = u32(
+      round_up(round_up(u64{low - heap_base_}, page_size_) >> page_size_shift_, alignment_pages));
   const u32 end = u32((u64{high} + 1 - heap_base_) >> page_size_shift_);
   if (end <= first) {
     QEL_LOG_ERROR(log::sys, "BaseHeap::Alloc invalid requested page range");
@@ -182,7 +179,7 @@ std::optional<u32> BaseHeap::FindFreePages(u32 first, u32 end, u32 count, u32 al
     while (start + count <= end) {
       const auto used = std::find_if_not(table + start, table + start + count, is_free);
       if (used == table + start + count) return u32(start);
-      start = AlignUp(std::find_if(used, table + end, is_free) - table, alignment);
+      start = round_up(std::find_if(used, table + end, is_free) - table, alignment);
     }
     return std::nullopt;
   }
@@ -215,7 +212,7 @@ bool BaseHeap::TakeFixed(u32 base_address, u64 size, u64 alignment, u32 allocati
                  aligned_to, page_size_, base_address);
     aligned_to = page_size_;
   }
-  const std::optional<Pages> pages = FindPages(base_address, AlignUp(size, aligned_to));
+  const std::optional<Pages> pages = FindPages(base_address, round_up(u64{size}, aligned_to));
   if (!pages) {
     QEL_LOG_ERROR(log::sys, "BaseHeap::AllocFixed passed out of range address range");
     return false;

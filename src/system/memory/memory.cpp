@@ -84,7 +84,7 @@ bool Memory::Initialize() {
                u64(virtual_membase_), u64(physical_membase_));
 
   InitializeHeaps();
-  AllocateConsoleMemory();
+  if (!AllocateConsoleMemory()) return false;
   mmio_handler_ = runtime::MMIOHandler::Install(
       virtual_membase_, physical_membase_, physical_membase_ + kPhysicalSize - 1,
       HostToGuestVirtualThunk, this, AccessViolationCallbackThunk, this);
@@ -130,21 +130,23 @@ void Memory::InitializeHeaps() {
                         &physical_);
 }
 
-// What the console's own system holds before a game starts.
-void Memory::AllocateConsoleMemory() {
-  v00000000_.AllocFixed(0x00000000, 0x10000, 0x10000, kReserveCommit,
-                        FLAGS_protect_zero_storage_() ? 0 : kReadWrite);
-  physical_.AllocFixed(0x1FFF0000, 0x10000, 0x10000, kMemoryAllocationReserve, 0);
-  vC0000000_.AllocFixed(0xC0000000, 0x1000000, 32, kReserveCommit, kReadWrite);
-  // Devices use physical memory by address, whoever allocated it.
-  memory::AllocFixed(physical_membase_, kPhysicalSize, AllocationType::kCommit,
-                     PageAccess::kReadWrite);
-
+// Allocates what the console's own system holds before a game starts.
+bool Memory::AllocateConsoleMemory() {
+  const u32 zero_page_protect = FLAGS_protect_zero_storage_() ? 0 : kReadWrite;
   u32 address;
-  vA0000000_.Alloc(0x340000, 0x10000, kMemoryAllocationReserve, 0, false, &address);
-  v80000000_.Alloc(0x40000, 0x1000, kMemoryAllocationCommit, kReadWrite, false, &address);
+  const bool allocated =
+      v00000000_.AllocFixed(0x00000000, 0x10000, 0x10000, kReserveCommit, zero_page_protect) &&
+      physical_.AllocFixed(0x1FFF0000, 0x10000, 0x10000, kMemoryAllocationReserve, 0) &&
+      vC0000000_.AllocFixed(0xC0000000, 0x1000000, 32, kReserveCommit, kReadWrite) &&
+      // Devices use physical memory by address, whoever allocated it.
+      memory::AllocFixed(physical_membase_, kPhysicalSize, AllocationType::kCommit,
+                         PageAccess::kReadWrite) &&
+      vA0000000_.Alloc(0x340000, 0x10000, kMemoryAllocationReserve, 0, false, &address) &&
+      v80000000_.Alloc(0x40000, 0x1000, kMemoryAllocationCommit, kReadWrite, false, &address);
+  if (!allocated) return false;
   // A word of the kernel's image that games look at.
   *TranslateVirtual<u32*>(0x8000001C) = 0x383F6E2A;
+  return true;
 }
 
 void Memory::Reset() {

@@ -33,7 +33,6 @@ u8* XStaticUntypedEnumerator::AppendItem() {
 }
 
 u32 XStaticUntypedEnumerator::WriteItems(u32 buffer_address, u8* buffer, u32* items_written) {
-  constexpr u32 kNoMoreFiles = 18;
   size_t first;
   size_t count;
   {
@@ -42,7 +41,7 @@ u32 XStaticUntypedEnumerator::WriteItems(u32 buffer_address, u8* buffer, u32* it
     count = std::min(items_per_enumerate(), item_count() - first);
     next_item_ += count;
   }
-  if (count == 0) return kNoMoreFiles;
+  if (count == 0) return error::kNoMoreFiles;
   std::memcpy(buffer, items_.data() + first * item_size(), count * item_size());
   *items_written = u32(count);
   return 0;

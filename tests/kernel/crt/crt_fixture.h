@@ -14,7 +14,7 @@ struct CrtFixture : ExportFixture {
   static PPCFunc* Find(const char* name) {
     static const platform::DynamicLibrary runtime = [] {
       platform::DynamicLibrary library;
-      library.Load("libqelruntime.so");
+      if (!library.Load("libqelruntime.so")) throw std::runtime_error("no libqelruntime.so");
       return library;
     }();
     void* const function = runtime.GetRawSymbol((std::string("qelcrt_") + name).c_str());

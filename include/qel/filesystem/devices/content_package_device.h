@@ -42,8 +42,8 @@ class StfsContainerDevice final : public Device {
 
  private:
   bool FindPackage(const std::filesystem::path& folder);
-  bool OpenFiles();
-  bool OpenDataFiles();
+  [[nodiscard]] bool OpenFiles();
+  [[nodiscard]] bool OpenDataFiles();
 
   const std::string name_ = "STFS";
   std::filesystem::path host_path_;

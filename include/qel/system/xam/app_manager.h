@@ -1,5 +1,6 @@
 #pragma once
 
+#include <qel/status.h>
 #include <qel/types.h>
 
 #include <memory>
@@ -14,7 +15,7 @@ class App {
   explicit App(u32 app_id) : app_id_(app_id) {}
   virtual ~App() = default;
 
-  virtual u32 DispatchMessageSync(u32 message, u32 buffer, u32 buffer_size) = 0;
+  virtual X_HRESULT DispatchMessageSync(u32 message, u32 buffer, u32 buffer_size) = 0;
 
   u32 app_id() const { return app_id_; }
 
@@ -25,16 +26,14 @@ class App {
 // The services that there are. They are registered during set-up.
 class AppManager {
  public:
-  static constexpr u32 kNotFound = 0x80070490;
-
   // Of two with the same id, the first one gets the messages.
   void RegisterApp(std::unique_ptr<App> app) { apps_.push_back(std::move(app)); }
 
-  u32 DispatchMessageSync(u32 app_id, u32 message, u32 buffer, u32 buffer_size) {
+  X_HRESULT DispatchMessageSync(u32 app_id, u32 message, u32 buffer, u32 buffer_size) {
     for (const std::unique_ptr<App>& app : apps_) {
       if (app->app_id() == app_id) return app->DispatchMessageSync(message, buffer, buffer_size);
     }
-    return kNotFound;
+    return hresult::kNotFound;
   }
 
  private:

@@ -4,9 +4,9 @@
 // src/d3d12_vulkan. Structures omit the fields that nobody sets. A call that the layer does not
 // support logs its name once and fails; an unsupported command fails its list's Close.
 
-#include "qel/d3d12/com.h"
-#include "qel/d3d12/d3d12_structs.h"
-#include "qel/d3d12/dxgi.h"
+#include <qel/d3d12/com.h>
+#include <qel/d3d12/d3d12_structs.h>
+#include <qel/d3d12/dxgi.h>
 
 namespace qel::thread {
 class Event;

@@ -2,9 +2,9 @@
 
 // Constants and enumerations of Direct3D 12. Include d3d12.h.
 
-#include <cfloat>
+#include <qel/d3d12/com.h>
 
-#include "qel/d3d12/com.h"
+#include <cfloat>
 
 inline constexpr uint32_t D3D12_DEFAULT_RESOURCE_PLACEMENT_ALIGNMENT = 65536;
 inline constexpr uint32_t D3D12_TILED_RESOURCE_TILE_SIZE_IN_BYTES = 65536;

@@ -2,8 +2,8 @@
 
 // Structures of Direct3D 12. Include d3d12.h.
 
-#include "qel/d3d12/d3d12_enums.h"
-#include "qel/d3d12/dxgi_format.h"
+#include <qel/d3d12/d3d12_enums.h>
+#include <qel/d3d12/dxgi_format.h>
 
 struct ID3D12Resource;
 struct ID3D12RootSignature;

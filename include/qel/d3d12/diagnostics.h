@@ -4,7 +4,7 @@
 // validation layer. It refuses the others, and no disassembler library exists on this platform;
 // callers treat all of them as optional.
 
-#include "qel/d3d12/d3d12.h"
+#include <qel/d3d12/d3d12.h>
 
 // Validation.
 

@@ -3,8 +3,8 @@
 // The part of DXGI that the presenter and the provider use: adapters, outputs and swap chains.
 // Implemented in src/d3d12_vulkan.
 
-#include "qel/d3d12/com.h"
-#include "qel/d3d12/dxgi_format.h"
+#include <qel/d3d12/com.h>
+#include <qel/d3d12/dxgi_format.h>
 
 struct SDL_Window;
 

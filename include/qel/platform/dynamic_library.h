@@ -17,6 +17,9 @@ class DynamicLibrary {
   [[nodiscard]] bool Load(const std::filesystem::path& path);
   void Close();
 
+  // The folder of the library or program that the address is in.
+  static std::filesystem::path GetFolderContaining(const void* address);
+
   // The address of an exported symbol, or null.
   void* GetRawSymbol(const char* name) const;
   template <typename Pointer>

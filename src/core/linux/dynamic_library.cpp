@@ -45,6 +45,12 @@ void DynamicLibrary::Close() {
   if (void* handle = std::exchange(handle_, nullptr)) ::dlclose(handle);
 }
 
+std::filesystem::path DynamicLibrary::GetFolderContaining(const void* address) {
+  Dl_info info;
+  if (!::dladdr(address, &info)) return {};
+  return std::filesystem::path(info.dli_fname).parent_path();
+}
+
 void* DynamicLibrary::GetRawSymbol(const char* name) const {
   return handle_ ? ::dlsym(handle_, name) : nullptr;
 }

@@ -1,0 +1,19 @@
+# Tests that use the GPU run on lavapipe under the Khronos validation layer, which also runs spirv-val on every shader
+# module. The first validation error or warning aborts the process.
+
+# For the ENVIRONMENT property of a test that is not a qel_gpu_test program.
+set(QEL_GPU_TEST_ENVIRONMENT VK_DRIVER_FILES=${QEL_DEPS}/share/lavapipe.json QEL_D3D12_TEST=validate)
+
+add_library(qel_gpu_test_environment OBJECT ${PROJECT_SOURCE_DIR}/tests/gpu_environment.cpp)
+target_link_libraries(qel_gpu_test_environment PUBLIC qelruntime)
+target_compile_definitions(qel_gpu_test_environment PRIVATE LAVAPIPE_MANIFEST="${QEL_DEPS}/share/lavapipe.json")
+qel_use_options(qel_gpu_test_environment)
+
+# As qel_test. The program sets that environment for itself and its children, so it can also be run by hand.
+function(qel_gpu_test name)
+  qel_test(${name} ${ARGN})
+  target_link_libraries(${name} PRIVATE qel_gpu_test_environment)
+  if(TARGET qeld3d12)
+    add_dependencies(${name} qeld3d12)
+  endif()
+endfunction()

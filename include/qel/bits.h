@@ -30,6 +30,10 @@ constexpr bool is_pow2(T value) {
   return std::has_single_bit(value);
 }
 
+// `value` must not be 0.
+constexpr u32 log2_floor(u32 value) { return std::bit_width(value) - 1; }
+constexpr u32 log2_ceil(u32 value) { return std::bit_width(value - 1); }
+
 // The smallest multiple of `unit` that is not below `value`, in the wider of the two types.
 template <std::integral T, std::integral U>
 constexpr std::common_type_t<T, U> round_up(T value, U unit) {

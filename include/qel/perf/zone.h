@@ -24,3 +24,13 @@
 #else
 #define QEL_PROFILE_FIBER(name) static_cast<void>(0)
 #endif
+
+// QEL_PROFILE_PLOT("name", value) adds an integer to the profiler's graph of that name.
+#ifdef QEL_HAS_TRACY
+#define QEL_PROFILE_PLOT(name, value)                                 \
+  do {                                                                \
+    if (TracyIsStarted) TracyPlot(name, static_cast<int64_t>(value)); \
+  } while (false)
+#else
+#define QEL_PROFILE_PLOT(name, value) static_cast<void>(sizeof(value))
+#endif

@@ -1,0 +1,78 @@
+#include <qel/graphics/texture/format_info.h>
+
+namespace qel::graphics {
+
+const FormatInfo* FormatInfo::Get(u32 format) {
+#define FORMAT(name, type, block_width, block_height, bits_per_pixel) \
+  {xenos::TextureFormat::name, #name, FormatType::type, block_width, block_height, bits_per_pixel}
+  static constexpr FormatInfo kFormats[64] = {
+      FORMAT(k_1_REVERSE, kSpecial, 1, 1, 1),
+      FORMAT(k_1, kSpecial, 1, 1, 1),
+      FORMAT(k_8, kPlain, 1, 1, 8),
+      FORMAT(k_1_5_5_5, kPlain, 1, 1, 16),
+      FORMAT(k_5_6_5, kPlain, 1, 1, 16),
+      FORMAT(k_6_5_5, kPlain, 1, 1, 16),
+      FORMAT(k_8_8_8_8, kPlain, 1, 1, 32),
+      FORMAT(k_2_10_10_10, kPlain, 1, 1, 32),
+      FORMAT(k_8_A, kPlain, 1, 1, 8),
+      FORMAT(k_8_B, kPlain, 1, 1, 8),
+      FORMAT(k_8_8, kPlain, 1, 1, 16),
+      FORMAT(k_Cr_Y1_Cb_Y0_REP, kCompressed, 2, 1, 16),
+      FORMAT(k_Y1_Cr_Y0_Cb_REP, kCompressed, 2, 1, 16),
+      FORMAT(k_16_16_EDRAM, kSpecial, 1, 1, 32),
+      FORMAT(k_8_8_8_8_A, kPlain, 1, 1, 32),
+      FORMAT(k_4_4_4_4, kPlain, 1, 1, 16),
+      FORMAT(k_10_11_11, kPlain, 1, 1, 32),
+      FORMAT(k_11_11_10, kPlain, 1, 1, 32),
+      FORMAT(k_DXT1, kCompressed, 4, 4, 4),
+      FORMAT(k_DXT2_3, kCompressed, 4, 4, 8),
+      FORMAT(k_DXT4_5, kCompressed, 4, 4, 8),
+      FORMAT(k_16_16_16_16_EDRAM, kSpecial, 1, 1, 64),
+      FORMAT(k_24_8, kSpecial, 1, 1, 32),
+      FORMAT(k_24_8_FLOAT, kSpecial, 1, 1, 32),
+      FORMAT(k_16, kPlain, 1, 1, 16),
+      FORMAT(k_16_16, kPlain, 1, 1, 32),
+      FORMAT(k_16_16_16_16, kPlain, 1, 1, 64),
+      FORMAT(k_16_EXPAND, kSpecial, 1, 1, 16),
+      FORMAT(k_16_16_EXPAND, kSpecial, 1, 1, 32),
+      FORMAT(k_16_16_16_16_EXPAND, kSpecial, 1, 1, 64),
+      FORMAT(k_16_FLOAT, kPlain, 1, 1, 16),
+      FORMAT(k_16_16_FLOAT, kPlain, 1, 1, 32),
+      FORMAT(k_16_16_16_16_FLOAT, kPlain, 1, 1, 64),
+      FORMAT(k_32, kSpecial, 1, 1, 32),
+      FORMAT(k_32_32, kSpecial, 1, 1, 64),
+      FORMAT(k_32_32_32_32, kSpecial, 1, 1, 128),
+      FORMAT(k_32_FLOAT, kPlain, 1, 1, 32),
+      FORMAT(k_32_32_FLOAT, kPlain, 1, 1, 64),
+      FORMAT(k_32_32_32_32_FLOAT, kPlain, 1, 1, 128),
+      FORMAT(k_32_AS_8, kCompressed, 4, 1, 8),
+      FORMAT(k_32_AS_8_8, kCompressed, 2, 1, 16),
+      FORMAT(k_16_MPEG, kSpecial, 1, 1, 16),
+      FORMAT(k_16_16_MPEG, kSpecial, 1, 1, 32),
+      FORMAT(k_8_INTERLACED, kSpecial, 1, 1, 8),
+      FORMAT(k_32_AS_8_INTERLACED, kCompressed, 4, 1, 8),
+      FORMAT(k_32_AS_8_8_INTERLACED, kCompressed, 1, 1, 16),
+      FORMAT(k_16_INTERLACED, kSpecial, 1, 1, 16),
+      FORMAT(k_16_MPEG_INTERLACED, kSpecial, 1, 1, 16),
+      FORMAT(k_16_16_MPEG_INTERLACED, kSpecial, 1, 1, 32),
+      FORMAT(k_DXN, kCompressed, 4, 4, 8),
+      FORMAT(k_8_8_8_8_AS_16_16_16_16, kPlain, 1, 1, 32),
+      FORMAT(k_DXT1_AS_16_16_16_16, kCompressed, 4, 4, 4),
+      FORMAT(k_DXT2_3_AS_16_16_16_16, kCompressed, 4, 4, 8),
+      FORMAT(k_DXT4_5_AS_16_16_16_16, kCompressed, 4, 4, 8),
+      FORMAT(k_2_10_10_10_AS_16_16_16_16, kPlain, 1, 1, 32),
+      FORMAT(k_10_11_11_AS_16_16_16_16, kPlain, 1, 1, 32),
+      FORMAT(k_11_11_10_AS_16_16_16_16, kPlain, 1, 1, 32),
+      FORMAT(k_32_32_32_FLOAT, kSpecial, 1, 1, 96),
+      FORMAT(k_DXT3A, kCompressed, 4, 4, 4),
+      FORMAT(k_DXT5A, kCompressed, 4, 4, 4),
+      FORMAT(k_CTX1, kCompressed, 4, 4, 4),
+      FORMAT(k_DXT3A_AS_1_1_1_1, kCompressed, 4, 4, 4),
+      FORMAT(k_8_8_8_8_GAMMA_EDRAM, kSpecial, 1, 1, 32),
+      FORMAT(k_2_10_10_10_FLOAT_EDRAM, kSpecial, 1, 1, 32),
+  };
+#undef FORMAT
+  return &kFormats[format];
+}
+
+}  // namespace qel::graphics

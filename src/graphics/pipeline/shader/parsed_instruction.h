@@ -54,6 +54,7 @@ struct InstructionResult {
   u32 GetWrittenMask() const;
   // The components of the operation's value that some written component reads.
   u32 GetUsedResultComponents() const;
+  bool operator==(const InstructionResult&) const = default;
 
   void Disassemble(string::StringBuffer& out) const;
 };
@@ -69,6 +70,7 @@ struct InstructionOperand {
   Swizzle components = kIdentitySwizzle;
 
   bool IsIdentitySwizzle() const { return component_count == 4 && components == kIdentitySwizzle; }
+  bool operator==(const InstructionOperand&) const = default;
 
   void Disassemble(string::StringBuffer& out) const;
 };

@@ -265,10 +265,23 @@ inline FetchOpcode GetFetchOpcode(const InstructionWords& words) {
 
 struct TextureFetchOpcodeInfo {
   FetchOpcode opcode;
-  const char* names[4];  // By dimension.
-  u32 coordinate_count;  // 0 when it depends on the dimension.
+  const char* names[4];        // By dimension, or only the first when it does not matter.
+  u32 fixed_coordinate_count;  // 0 when the dimension decides.
   bool has_result;
+
+  const char* name(FetchDimension dimension) const {
+    return names[fixed_coordinate_count ? 0 : static_cast<u32>(dimension)];
+  }
+  u32 coordinate_count(FetchDimension dimension) const {
+    if (fixed_coordinate_count) return fixed_coordinate_count;
+    return dimension == FetchDimension::kCube ? 3 : static_cast<u32>(dimension) + 1;
+  }
 };
+
+// By value. Anisotropy values 6 and 7 both keep the fetch constant's setting.
+inline constexpr const char* kTextureFilterNames[] = {"point", "linear", "basemap", "keep"};
+inline constexpr const char* kAnisoFilterNames[] = {"disabled", "max1to1",  "max2to1", "max4to1",
+                                                    "max8to1",  "max16to1", "keep"};
 
 // Every fetch opcode except the vertex fetch.
 std::span<const TextureFetchOpcodeInfo> GetTextureFetchOpcodeInfos();

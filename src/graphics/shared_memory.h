@@ -1,0 +1,129 @@
+#pragma once
+
+#include <qel/graphics/xenos.h>
+
+#include <list>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "graphics/range_watches.h"
+#include "graphics/util/bit_vector.h"
+
+namespace qel::memory {
+class Memory;
+}
+
+namespace qel::graphics {
+
+// Keeps the host GPU's copy of the guest's 512 MiB coherent; a physical address is also the offset
+// in that copy. One bit a host page says whether the copy is current, another whether the GPU wrote
+// it. Valid pages are write-protected in guest memory, so a CPU write invalidates them and fires
+// the watches; a request uploads what is stale. The back end owns the buffer and does the
+// uploading.
+//
+// Requests come from the command thread, invalidations from any thread. The global critical region
+// guards the page bits and the watches, and is held during every callback.
+class SharedMemory {
+ public:
+  static constexpr u32 kBufferSize = xenos::kPhysicalMemorySize;
+
+  using GlobalLock = std::unique_lock<std::recursive_mutex>;
+  // The addresses span whole pages; the last is inclusive.
+  using GlobalWatchCallback = void (*)(const GlobalLock& global_lock, void* context,
+                                       u32 address_first, u32 address_last,
+                                       bool invalidated_by_gpu);
+  // (global_lock, void* context, void* data, u64 argument, bool invalidated_by_gpu)
+  using WatchCallback = RangeWatches::Callback;
+  using GlobalWatchHandle = void*;
+  using WatchHandle = void*;
+
+  virtual ~SharedMemory();
+  SharedMemory(const SharedMemory&) = delete;
+  SharedMemory& operator=(const SharedMemory&) = delete;
+
+  // Fires all watches and invalidates everything that the GPU did not write.
+  virtual void ClearCache();
+
+  // A global watch hears of every invalidation until it is unregistered.
+  GlobalWatchHandle RegisterGlobalWatch(GlobalWatchCallback callback, void* context);
+  void UnregisterGlobalWatch(GlobalWatchHandle handle);
+
+  // A range watch fires once, and its handle is invalid afterwards. Null for an empty range.
+  WatchHandle WatchMemoryRange(u32 start, u32 length, WatchCallback callback, void* context,
+                               void* data, u64 argument);
+  void UnwatchMemoryRange(WatchHandle handle);
+
+  // Makes the (start, length) ranges current in the host copy. False when one lies outside guest
+  // memory or the back end fails.
+  bool RequestRanges(const std::pair<u32, u32>* ranges, size_t count);
+  bool RequestRange(u32 start, u32 length);
+
+  // Fires the range's watches and marks it as valid and written by the GPU.
+  void RangeWrittenByGpu(u32 start, u32 length);
+
+  // Neither fires a watch.
+  void InvalidateAllPages();
+  void RefreshValidPagesFromGpuWritten();
+
+  // Guest memory's callback. Returns the range that it may stop watching.
+  std::pair<u32, u32> OnPhysicalMemoryInvalidated(u32 start, u32 length, bool exact_range);
+
+ protected:
+  explicit SharedMemory(memory::Memory& memory);
+
+  void InitializeTracking();
+  void InitializeSparseHostGpuMemory(u32 granularity_log2);
+  void ShutdownTracking();
+
+  virtual bool AllocateSparseHostGpuMemoryRange(u32 first_granule, u32 granule_count) {
+    return false;
+  }
+  // Uploads (first page, page count) ranges. Call MarkRangeValid before copying each piece, so that
+  // a CPU write during the copy invalidates it again.
+  virtual bool UploadRanges(const std::vector<std::pair<u32, u32>>& upload_page_ranges) = 0;
+  void MarkRangeValid(u32 start, u32 length, bool written_by_gpu);
+
+  memory::Memory& memory() const { return memory_; }
+  u32 page_size_log2() const { return page_size_log2_; }
+
+ private:
+  struct PageRange {
+    u32 first;
+    u32 end;
+  };
+  struct GlobalWatch {
+    GlobalWatchCallback callback;  // null once unregistered
+    void* context;
+  };
+
+  PageRange PagesOf(u32 start, u32 length) const;
+  PageRange WidenInvalidation(PageRange pages) const;
+  void FireWatches(const GlobalLock& lock, PageRange pages, bool invalidated_by_gpu);
+  bool MergeRequests(const std::pair<u32, u32>* ranges, size_t count);
+  void FindStalePages();
+  bool EnsureHostGpuMemoryAllocated(u32 start, u32 length);
+  void PlotSparseUsage() const;
+
+  memory::Memory& memory_;
+  const u32 page_size_log2_;
+  void* invalidation_callback_handle_ = nullptr;
+
+  // Command thread only.
+  u32 sparse_granularity_log2_ = 0;
+  BitVector sparse_allocated_;  // empty when the whole buffer is allocated at once
+  u32 sparse_allocations_ = 0;
+  u32 sparse_used_bytes_ = 0;
+  std::vector<std::pair<u32, u32>> merged_requests_;
+  std::vector<std::pair<u32, u32>> upload_ranges_;
+  std::vector<u32> inaccessible_pages_;
+
+  // Guarded by the global critical region.
+  BitVector valid_pages_;
+  BitVector gpu_written_pages_;
+  std::list<GlobalWatch> global_watches_;
+  u32 firing_depth_ = 0;
+  RangeWatches range_watches_;
+};
+
+}  // namespace qel::graphics

@@ -18,6 +18,7 @@ if(NOT PROJECT_IS_TOP_LEVEL)
 endif()
 set_target_properties(qelvane PROPERTIES INSTALL_RPATH "$ORIGIN/../${CMAKE_INSTALL_LIBDIR}")
 install(TARGETS qelruntime qelvane qel_guest_code_options EXPORT qelvaneTargets)
+install(FILES $<TARGET_FILE_DIR:qelruntime>/libSDL3.so.0 DESTINATION ${CMAKE_INSTALL_LIBDIR})
 install(DIRECTORY include/qel ${QEL_DEPS}/include/imgui DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
 install(EXPORT qelvaneTargets NAMESPACE qel:: DESTINATION ${package_dir})
 install(FILES ${PROJECT_BINARY_DIR}/qelvaneConfig.cmake ${PROJECT_BINARY_DIR}/qelvaneConfigVersion.cmake

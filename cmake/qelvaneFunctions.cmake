@@ -8,7 +8,7 @@ endfunction()
 # itself, so its folder can be moved as a whole.
 function(qelvane_configure_target target)
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "GPU_PLUGINS")
-  set(libraries $<TARGET_FILE:qel::runtime>)
+  set(libraries $<TARGET_FILE:qel::runtime> $<TARGET_FILE_DIR:qel::runtime>/libSDL3.so.0)
   foreach(plugin IN LISTS arg_GPU_PLUGINS)
     if(NOT TARGET qel::gpu-${plugin})
       message(FATAL_ERROR "This SDK has no GPU plug-in '${plugin}'")

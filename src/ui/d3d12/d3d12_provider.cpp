@@ -2,7 +2,10 @@
 #include <qel/logging.h>
 #include <qel/platform/debug.h>
 #include <qel/string/utf8.h>
+#include <qel/ui/d3d12/d3d12_presenter.h>
 #include <qel/ui/d3d12/d3d12_provider.h>
+
+#include "ui/d3d12/d3d12_immediate_drawer.h"
 
 QEL_DEFINE_FLAG(bool, d3d12_debug, false, "UI/D3D12", "Enable Direct3D 12 and DXGI debug layer")
     .lifecycle(qel::cvar::Lifecycle::InitOnly);
@@ -107,10 +110,12 @@ D3D12Provider::~D3D12Provider() {
 
 std::unique_ptr<Presenter> D3D12Provider::CreatePresenter(
     Presenter::HostGpuLossCallback host_gpu_loss_callback) {
-  return nullptr;
+  return D3D12Presenter::Create(std::move(host_gpu_loss_callback), *this);
 }
 
-std::unique_ptr<ImmediateDrawer> D3D12Provider::CreateImmediateDrawer() { return nullptr; }
+std::unique_ptr<ImmediateDrawer> D3D12Provider::CreateImmediateDrawer() {
+  return D3D12ImmediateDrawer::Create(*this);
+}
 
 bool D3D12Provider::Initialize() {
   if (!LoadLayer()) return false;

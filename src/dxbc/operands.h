@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <bit>
 #include <string_view>
+#include <vector>
 
 #include "dxbc/tokens.h"
 
@@ -89,6 +90,7 @@ struct Dest : OperandAddress {
   [[nodiscard]] constexpr Dest Mask(u32 mask) const { return {*this, mask}; }
   // The components that an ALU instruction with this destination reads from its sources.
   u32 EffectiveMask() const;
+  void Write(std::vector<u32>& code, bool in_declaration = false) const;
 };
 
 struct Src : OperandAddress {
@@ -189,6 +191,15 @@ struct Src : OperandAddress {
   }
   // Broadcasts one component of the swizzled value.
   [[nodiscard]] constexpr Src Select(u32 position) const { return Swizzled(position * 0x55); }
+
+  // How an instruction reads a source, which decides its encoding.
+  struct Usage {
+    u32 mask;
+    bool is_integer;
+    bool force_vector;
+    bool in_declaration;
+  };
+  void Write(std::vector<u32>& code, const Usage& usage) const;
 };
 
 }  // namespace qel::graphics::dxbc

@@ -91,4 +91,7 @@ struct Reflection {
   std::vector<Binding> bindings;  // Those of the constant buffers too.
 };
 
+class ChunkWriter;
+void WriteReflection(const Reflection& reflection, ProgramType program_type, ChunkWriter& chunk);
+
 }  // namespace qel::graphics::dxbc

@@ -103,6 +103,8 @@ struct ResolveInfo {
   }
   bool IsClearingDepth() const { return rb_copy_control.depth_clear_enable; }
   bool IsClearingColor() const { return !IsCopyingDepth() && rb_copy_control.color_clear_enable; }
+  // Despite its name, RB_COLOR_CLEAR_LO is the second word of a 64-bpp sample.
+  u64 color_clear_value() const { return u64{rb_color_clear_lo} << 32 | rb_color_clear; }
   ResolveEdramInfo source_edram_info() const {
     return IsCopyingDepth() ? depth_edram_info : color_edram_info;
   }

@@ -4,6 +4,7 @@
 #include <qel/types.h>
 
 #include <memory>
+#include <vector>
 
 #include "graphics/d3d12/render_target/options.h"
 #include "graphics/pipeline/render_target/cache.h"
@@ -21,9 +22,7 @@ namespace qel::graphics::d3d12 {
 class D3D12CommandProcessor;
 class D3D12SharedMemory;
 class D3D12TextureCache;
-class EdramBuffer;
-class EdramClearPass;
-class ResolveCopyPass;
+enum class EdramModification : u32;
 
 class D3D12RenderTargetCache final : public RenderTargetCache {
  public:
@@ -62,7 +61,7 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
   void WriteEdramUintPow2UAVDescriptor(D3D12_CPU_DESCRIPTOR_HANDLE handle, u32 element_size_log2);
 
  private:
-  struct HostTargetPasses;
+  struct Passes;
 
   bool IsGammaRenderTargetDistinct() const override { return options_.use_gamma_as_unorm16; }
   u32 GetMaxRenderTargetWidth() const override;
@@ -71,20 +70,14 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
   bool IsHostDepthEncodingDifferent(xenos::DepthRenderTargetFormat format) const override;
   void RequestInterlockBarrier() override;
 
-  bool CreatePasses();
-  void Shutdown();
-
+  void CommitEdramBufferWrites(EdramModification level);
   bool DumpResolveArea(const draw_util::ResolveInfo& info);
   bool ClearResolveArea(const draw_util::ResolveInfo& info);
 
   D3D12CommandProcessor& command_processor_;
   const bool bindless_resources_used_;
   RenderTargetOptions options_;
-
-  std::unique_ptr<EdramBuffer> edram_;
-  std::unique_ptr<ResolveCopyPass> resolve_copy_;
-  std::unique_ptr<HostTargetPasses> host_;       // kRtv only
-  std::unique_ptr<EdramClearPass> edram_clear_;  // kRov only
+  std::unique_ptr<Passes> passes_;
 
   // Kept for their storage.
   ResolveClear resolve_clear_;

@@ -43,13 +43,6 @@ void RenderTargetCache::ClearCache() {
                 [&](const auto& entry) { return !entry.second || !in_use.contains(entry.first); });
 }
 
-void RenderTargetCache::DropAllRenderTargets() {
-  ForgetTileOwnership();
-  bound_render_targets_ = {};
-  ResetLastUpdate();
-  render_targets_.clear();
-}
-
 u32 RenderTargetCache::GetRenderTargetHeight(u32 pitch_tiles, xenos::MsaaSamples msaa) const {
   if (pitch_tiles == 0) return 0;
   const u32 tile_height = edram::TileHeightPixels(msaa);

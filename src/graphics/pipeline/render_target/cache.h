@@ -130,7 +130,6 @@ class RenderTargetCache {
                                             ResolveClear& clear);
 
   void ForgetTileOwnership() { ownership_.Reset(); }
-  void DropAllRenderTargets();
 
  private:
   // A surface that the current draw uses.

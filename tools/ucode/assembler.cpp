@@ -56,7 +56,8 @@ class ProgramAssembler {
   ControlFlowInstruction ReadExec(std::string_view name, Predicate predicate, LineReader& reader,
                                   bool is_predicate_clean) const;
   void ReadInstruction(std::string_view name, Predicate predicate, LineReader& reader);
-  void ReadPairedScalarHalf(std::optional<AluAssembler> alu, LineReader& reader);
+  void ReadPairedScalarHalf(LineReader& reader);
+  void FinishOpenAlu();
   void AddInstruction(const InstructionWords& words, bool is_fetch);
   u32 ResolveLabel(const std::string& name) const;
   std::vector<u32> Link();
@@ -67,8 +68,9 @@ class ProgramAssembler {
   std::vector<InstructionWords> instructions_;
   std::map<std::string, u32> labels_;
   FetchAssembler fetch_assembler_;
-  // The last line's vector operation, which a "+" line may complete.
-  std::optional<AluAssembler> unpaired_alu_;
+  // The last instruction while a "+" line may still complete it.
+  std::optional<AluAssembler> open_alu_;
+  u32 open_alu_line_number_ = 0;
   bool in_exec_ = false;
   bool serialize_next_ = false;
 };
@@ -84,13 +86,14 @@ std::vector<u32> ProgramAssembler::Assemble(std::string_view text) {
     ReadLine(reader, line.substr(comment));
     reader.ExpectEnd();
   }
+  FinishOpenAlu();
   if (serialize_next_) throw SyntaxError("serialize must be followed by an instruction");
   return Link();
 }
 
 void ProgramAssembler::ReadLine(LineReader& reader, std::string_view comment) {
-  auto unpaired_alu = std::exchange(unpaired_alu_, std::nullopt);
-  if (reader.Accept("+")) return ReadPairedScalarHalf(std::move(unpaired_alu), reader);
+  if (reader.Accept("+")) return ReadPairedScalarHalf(reader);
+  FinishOpenAlu();
 
   const Predicate predicate = reader.ReadPredicate();
   const std::string_view name = reader.Word();
@@ -193,22 +196,35 @@ void ProgramAssembler::ReadInstruction(std::string_view name, Predicate predicat
   }
   AluAssembler alu(stage_, predicate);
   if (alu.ReadVectorHalf(name, reader)) {
-    unpaired_alu_ = alu;
-  } else if (name != "nop" && !alu.ReadScalarHalf(name, reader)) {
+    open_alu_ = alu;
+    open_alu_line_number_ = line_number_;
+    AddInstruction({}, false);
+  } else if (name == "nop" || alu.ReadScalarHalf(name, reader)) {
+    AddInstruction(alu.Encode(), false);
+  } else {
     throw SyntaxError("there is no instruction '{}'", name);
   }
-  AddInstruction(alu.Encode(), false);
 }
 
-void ProgramAssembler::ReadPairedScalarHalf(std::optional<AluAssembler> alu, LineReader& reader) {
-  if (!alu) throw SyntaxError("'+' must follow a vector operation");
+void ProgramAssembler::ReadPairedScalarHalf(LineReader& reader) {
+  if (!open_alu_) throw SyntaxError("'+' must follow a vector operation");
   const Predicate predicate = reader.ReadPredicate();
-  if (predicate.is_predicated && predicate != alu->predicate()) {
+  if (predicate.is_predicated && predicate != open_alu_->predicate()) {
     throw SyntaxError("both halves of an instruction share one predicate");
   }
   const std::string_view name = reader.Word();
-  if (!alu->ReadScalarHalf(name, reader)) throw SyntaxError("'{}' is not a scalar operation", name);
-  instructions_.back() = alu->Encode();
+  if (!open_alu_->ReadScalarHalf(name, reader))
+    throw SyntaxError("'{}' is not a scalar operation", name);
+  open_alu_line_number_ = line_number_;
+  FinishOpenAlu();
+}
+
+void ProgramAssembler::FinishOpenAlu() {
+  if (!open_alu_) return;
+  const u32 current_line_number = std::exchange(line_number_, open_alu_line_number_);
+  instructions_.back() = open_alu_->Encode();
+  open_alu_.reset();
+  line_number_ = current_line_number;
 }
 
 void ProgramAssembler::AddInstruction(const InstructionWords& words, bool is_fetch) {

@@ -45,25 +45,24 @@ bool RegisterEmbeddedMetadataAsset(std::string_view relative_path, const u8* dat
 std::optional<EmbeddedMetadataAsset> FindEmbeddedMetadataAsset(
     const std::filesystem::path& relative_path);
 
-// What the application shell puts into the runtime.
+// The subsystems that the application shell supplies.
 struct RuntimeConfig {
   std::unique_ptr<system::IGraphicsSystem> graphics_system;  // null: no GPU emulation
-  std::string description;                                   // for whoever fills this record
+  std::string description;                                   // not used by the runtime
   std::function<std::unique_ptr<system::IAudioSystem>(runtime::FunctionDispatcher*)> audio_factory;
   std::function<std::unique_ptr<system::IInputSystem>(bool tool_mode)> input_factory;
-  // Brings the console's own modules in; normally kernel::InitializeKernel.
+  // Registers the console's own modules; normally kernel::InitializeKernel.
   std::function<void(Runtime*, system::KernelState*)> kernel_hook;
-  bool tool_mode = false;  // only files, memory and modules are wanted
+  bool tool_mode = false;  // no graphics, audio or input
 };
 
-// The root of everything that a recompiled game runs on. One may be set up per process. It builds
-// the guest's memory, the dispatcher, the file system, the kernel and the devices in a fixed order,
-// owns them alone, and takes them down in a fixed order. The start-up thread makes all the calls
-// here; other threads only read what it built. References to threads and other kernel objects end
-// before `Shutdown`.
+// Everything that a recompiled game runs on; one per process. It creates guest memory, the
+// dispatcher, the file system, the kernel and the devices in a fixed order, owns them, and destroys
+// them in a fixed order. Only the start-up thread calls its methods; other threads may use the
+// accessors. Release all references to kernel objects before `Shutdown`.
 class Runtime {
  public:
-  // An empty user data root stands for the game data root.
+  // An empty user data root defaults to the game data root.
   Runtime(const std::filesystem::path& game_data_root, const std::filesystem::path& user_data_root,
           const std::filesystem::path& update_data_root, const std::filesystem::path& cache_root,
           const std::filesystem::path& metadata_root);
@@ -74,20 +73,21 @@ class Runtime {
   // The runtime that is set up, or null.
   static Runtime* instance();
 
-  // What a failure has left is shut down again. A folder that cannot even be asked for throws.
+  // A failure shuts down what was already created. Throws if a root folder cannot be queried.
   [[nodiscard]] X_STATUS Setup(RuntimeConfig config);
-  // The same for a recompiled program, whose functions it registers.
+  // Also registers the functions of a recompiled program.
   [[nodiscard]] X_STATUS Setup(const PPCImageInfo& image_info, RuntimeConfig config);
-  // Ends every guest thread, whatever it does, and destroys everything. A second call does nothing.
+  // Terminates every guest thread and destroys all subsystems. Safe to call again.
   void Shutdown();
 
-  // Makes the image at a guest path the program that is to run.
+  // Loads the image at a guest path as the executable module.
   [[nodiscard]] X_STATUS LoadXexImage(std::string_view path);
-  // The program's first thread, suspended; and the same running. Null when there is no program.
+  // Both create the main thread, or return null without an executable. LaunchModule also resumes
+  // it.
   system::object_ref<system::XThread> PrepareModuleLaunch();
   system::object_ref<system::XThread> LaunchModule();
 
-  // Where a file about the game lies on the host, such as "achievements.toml".
+  // The host path of a metadata file such as "achievements.toml".
   std::optional<std::filesystem::path> FindMetadataPath(
       const std::filesystem::path& relative) const;
   std::optional<EmbeddedMetadataAsset> FindEmbeddedMetadata(

@@ -1,4 +1,4 @@
-#include "vx128.h"
+#include "vx128.inc"
 
 /* The compiler's routines that save the preserved registers below r12, and restore them. A function enters them at the
    first register that it uses. */

@@ -1,4 +1,4 @@
-#include "vx128.h"
+#include "vx128.inc"
 
 /* Multiplies a vector that may lie anywhere with a matrix. */
 .globl transform

@@ -53,7 +53,7 @@ class ContentManager;
 class UserProfile;
 }  // namespace xam
 
-// A guest routine that wants to hear of the title's end.
+// A guest callback for the termination of the title.
 struct TerminateNotification {
   u32 guest_routine;
   u32 priority;
@@ -69,15 +69,14 @@ struct FiberInfo {
   bool is_thread_fiber;
 };
 
-// What the calling thread's processor looked like before it began to pass for one that runs a
-// deferred call.
+// The IRQL to restore after impersonating a DPC.
 struct DPCImpersonationScope {
   u8 previous_irql;
 };
 
-// The emulated kernel: one per process, made by the runtime's set-up and reached from everywhere
-// through `kernel_state()`. Its registries are guarded by the global critical region, which is
-// never held while guest code, a file or another library runs.
+// The emulated kernel: one per process, created by the runtime's set-up and reached through
+// `kernel_state()`. The global critical region guards its registries; it is never held during file
+// I/O, or while guest code or another library runs.
 class KernelState {
  public:
   struct RecompiledModuleInfo {
@@ -105,7 +104,7 @@ class KernelState {
   AchievementManager* achievements() const { return achievements_.get(); }
   bool is_terminating_title() const { return terminating_title_.load(std::memory_order_acquire); }
 
-  // The guest's view of the kernel: a X_KERNEL_GLOBALS and the processes in it.
+  // Guest addresses of the X_KERNEL_GLOBALS and of the process records in it.
   u32 GetKernelGuestGlobals() const { return guest_globals_; }
   u32 process_info_block_address() const { return guest_globals_; }
   u32 GetTitleProcess() const;
@@ -124,7 +123,7 @@ class KernelState {
   void LoadKernelModule(object_ref<KernelModule> module);
   object_ref<UserModule> LoadUserModule(std::string_view path, bool run_entry_point = true);
   void UnloadUserModule(const object_ref<UserModule>& module, bool run_entry_point = true);
-  // Announces the host library that holds a guest library's recompiled functions.
+  // Registers the host library that holds a guest library's recompiled functions.
   void RegisterRecompiledModule(const char* pe_name, const char* guest_path,
                                 const char* shared_lib_name);
   std::optional<RecompiledModuleInfo> FindRecompiledModule(std::string_view guest_path) const;
@@ -132,22 +131,22 @@ class KernelState {
   object_ref<XThread> PrepareModuleLaunch(object_ref<UserModule> module);
   object_ref<XThread> LaunchModule(object_ref<UserModule> module);
 
-  // Threads. One is registered while it has an open handle, and executes while it has a host
+  // Threads. A thread is registered while it has an open handle, and executing while it has a host
   // thread.
   void RegisterThread(XThread* thread);
   void UnregisterThread(XThread* thread);
   object_ref<XThread> GetThreadByID(u32 thread_id);
   void OnThreadExecute(XThread* thread);
   void OnThreadExit(XThread* thread);
-  // Asks the title's guest threads to end. They do at their next wait; one that never waits goes on
-  // when the time is over. Called on a guest thread, it ends all of them, itself included, and does
-  // not return.
+  // Asks the title's guest threads to exit at their next wait; a thread that never waits keeps
+  // running after the timeout. Called on a guest thread, this terminates all of them, the caller
+  // included, and does not return.
   void TerminateTitle();
-  // Ends every guest thread, whatever it does, and returns when none is left. For the host, before
-  // it takes down what guest code uses.
+  // Terminates every guest thread, even one that never waits, and returns when all have exited. The
+  // host calls this before destroying anything that guest code uses.
   void EndGuestThreads();
 
-  // Thread-local slots; 0xFFFFFFFF when none is free.
+  // TLS slots. AllocateTLS returns 0xFFFFFFFF when none is free.
   [[nodiscard]] u32 AllocateTLS(PPCContext* context);
   void FreeTLS(PPCContext* context, u32 slot);
 
@@ -155,7 +154,7 @@ class KernelState {
   FiberInfo* LookupFiber(u32 fiber_address);
   void RegisterFiber(u32 fiber_address, const FiberInfo& info);
   void UnregisterFiber(u32 fiber_address);
-  // The host fiber is about to go. Guest fibers that ran on it cannot be switched to any more.
+  // Call before destroying a host fiber: the guest fibers that ran on it can no longer be resumed.
   void ForgetHostFiber(const thread::Fiber* host_fiber);
   const char* GetOrCreateFiberName(u32 fiber_id, const char* label);
 
@@ -237,7 +236,7 @@ class KernelState {
   std::unique_ptr<util::NativeList> dpc_list_;
   u32 guest_globals_ = 0;
 
-  // Everything below is guarded by the global critical region, but for what says otherwise.
+  // Everything below is guarded by the global critical region unless noted otherwise.
   util::ObjectTable object_table_;
   std::unordered_map<u32, XThread*> threads_by_id_;
   std::unordered_set<XThread*> executing_threads_;  // their host threads hold references

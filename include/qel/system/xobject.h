@@ -62,7 +62,7 @@ class object_ref {
   T* value_ = nullptr;
 };
 
-// A new reference to an object that somebody else keeps alive.
+// Adds a reference to an object that the caller does not own.
 template <typename T>
 object_ref<T> retain_object(T* object) {
   if (object) object->Retain();
@@ -74,12 +74,12 @@ object_ref<T> make_object(Args&&... args) {
   return object_ref<T>(new T(std::forward<Args>(args)...));
 }
 
-// The base of every kernel object. An object lives while somebody holds a reference; the handle
-// table holds one for as long as one of the object's handles is open.
+// The base of every kernel object. Objects are reference-counted; the handle table holds one
+// reference while any handle to the object is open.
 //
-// Guest code knows an object by a handle, by the address of its record in guest memory, or both.
-// Records of events and the like begin with an X_DISPATCH_HEADER. Guest code may also make such a
-// record itself; its object is then made when the kernel first hears of it.
+// Guest code refers to an object by handle, by the address of its record in guest memory, or both.
+// The records of waitable objects begin with an X_DISPATCH_HEADER. Guest code may initialise such a
+// record itself; the object is then created when the record is first passed to the kernel.
 class XObject {
  public:
   enum class Type : u32 {
@@ -102,18 +102,17 @@ class XObject {
   // Starts with one reference, the creator's, and a first handle in the kernel state's object
   // table.
   XObject(KernelState* kernel_state, Type type);
-  // For objects that no handle names.
+  // For objects without a handle.
   explicit XObject(Type type);
   virtual ~XObject();
   XObject(const XObject&) = delete;
   XObject& operator=(const XObject&) = delete;
 
-  // False, with nothing that Restore could use, for kinds and states that cannot be saved.
+  // Returns false for types and states that cannot be saved.
   virtual bool Save(stream::ByteStream* /*stream*/) { return false; }
   // Called on the waiting thread when a wait on this object has succeeded.
   virtual void WaitCallback() {}
-  // What a wait on this object waits on; null when it cannot be waited on, and then a wait succeeds
-  // at once.
+  // Null if the object is not waitable; a wait on it then succeeds at once.
   virtual thread::WaitHandle* GetWaitHandle() { return nullptr; }
 
   Type type() const { return type_; }
@@ -123,7 +122,7 @@ class XObject {
   // Objects that the guest never created; saved states leave them out.
   bool is_host_object() const { return host_object_; }
 
-  // The name that the object table knows it by, or empty.
+  // The object's name in the object table, or empty.
   const std::string& object_name() const { return object_name_; }
 
   // The first open handle, or 0.
@@ -133,25 +132,25 @@ class XObject {
   void Release() {
     if (references_.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
   }
-  // One count more or less on the first handle.
+  // Increment and decrement the reference count of the first handle.
   void RetainHandle();
   bool ReleaseHandle();
 
-  // The guest's record of this object, or 0.
+  // The guest address of this object's record, or 0.
   u32 guest_object() const;
   template <typename T>
   T* guest_record() const {
     return reinterpret_cast<T*>(guest_record_.load(std::memory_order_acquire));
   }
-  // The same, but an object that the guest has known by its handle only gets a record now. 0 when
-  // there is no memory. Who gives the address to guest code keeps a count on the handle for it:
-  // GetNativeObject finds only objects with an open handle.
+  // Like guest_object(), but creates the record if there is none; returns 0 when out of memory. A
+  // caller that hands the address to guest code must retain the handle, because GetNativeObject
+  // finds only objects with an open handle.
   u32 GetOrCreateGuestObject();
 
-  // The object behind a record in guest memory, made on first use when guest code has initialised
-  // the record itself. Null for a record that is nothing to wait for.
+  // The object of a record in guest memory, created on first use if guest code initialised the
+  // record itself. Null if the record is not a waitable object's.
   static object_ref<XObject> GetNativeObject(KernelState* kernel_state, void* record);
-  // Null also when the object is of another kind.
+  // Also null if the object has another type.
   template <typename T>
   static object_ref<T> GetNativeObject(KernelState* kernel_state, void* record) {
     return object_cast<T>(GetNativeObject(kernel_state, record));
@@ -162,9 +161,9 @@ class XObject {
     return object_ref<T>(static_cast<T*>(object.release()));
   }
 
-  // Waits until the object is signalled. `timeout` is in units of 100 ns, null for no limit:
-  // negative for a duration of the guest's clock, anything else has passed already. 0 signalled,
-  // 0x80 abandoned, 0xC0 a user callback ran, 0x102 timed out.
+  // Waits until the object is signalled. `timeout` is in units of 100 ns, null for none: a negative
+  // value is relative, in guest time, and any other has already expired. Returns kSuccess,
+  // kAbandoned, kUserApc or kTimeout.
   //
   // A wait ends a guest thread without unwinding when the thread or its title is terminated. Kernel
   // calls therefore use the functions below, which take over the caller's references and release
@@ -172,12 +171,18 @@ class XObject {
   X_STATUS Wait(u32 wait_reason, u32 processor_mode, u32 alertable, const u64* timeout);
   static X_STATUS WaitFor(object_ref<XObject> object, u32 wait_reason, u32 processor_mode,
                           u32 alertable, const u64* timeout);
-  // Sets, or releases once, the first object and waits for the other, with nothing in between.
+  // The runtime's own waits, which APCs do not interrupt.
+  X_STATUS Wait(const u64* timeout = nullptr) { return Wait(0, 0, false, timeout); }
+  static X_STATUS WaitFor(object_ref<XObject> object) {
+    return WaitFor(std::move(object), 0, 0, false, nullptr);
+  }
+  // Atomically signals the first object and starts waiting for the second.
   static X_STATUS SignalAndWait(object_ref<XObject> signal_object, object_ref<XObject> wait_object,
                                 u32 wait_reason, u32 processor_mode, u32 alertable,
                                 const u64* timeout);
-  // Waits for all objects when `wait_type` is 0, else for one; the status then counts up from 0 or
-  // 0x80 by its index. At most 64 objects, and for all of them none twice.
+  // Waits for all objects when `wait_type` is 0, else for any; the status is then kSuccess or
+  // kAbandoned plus the object's index. Takes at most 64 objects, and no duplicates when waiting
+  // for all.
   static X_STATUS WaitMultiple(std::span<object_ref<XObject>> objects, u32 wait_type,
                                u32 wait_reason, u32 processor_mode, u32 alertable,
                                const u64* timeout);
@@ -187,23 +192,23 @@ class XObject {
                                      stream::ByteStream* stream);
 
  protected:
-  // What all kinds save: handles, name and guest record.
+  // The state common to all types: handles, name and guest record.
   bool SaveObject(stream::ByteStream* stream);
   bool RestoreObject(stream::ByteStream* stream);
 
-  // Gives the object a zeroed record of `size` bytes in guest memory, freed with it. Null when
-  // there is no memory.
+  // Allocates a zeroed record of `size` bytes in guest memory, which the object owns. Returns null
+  // when out of memory.
   u8* CreateNative(u32 size);
   template <typename T>
   T* CreateNative() {
     return reinterpret_cast<T*>(CreateNative(sizeof(T)));
   }
-  // Ties the object to a record that belongs to guest code.
+  // Attaches a record that guest code owns.
   void SetNativePointer(void* record) { guest_record_ = static_cast<u8*>(record); }
 
-  // Keeps the record's signal state true for guest code that reads it instead of asking the kernel.
-  // Called after everything that may have changed the state, with no lock held. Only for kinds
-  // whose record begins with an X_DISPATCH_HEADER.
+  // Copies the signal state into the guest record, for guest code that reads it directly. Call
+  // after every change of the state, with no lock held. Only for types whose record begins with an
+  // X_DISPATCH_HEADER.
   void PublishSignalState() {
     if (guest_record_.load(std::memory_order_acquire)) WriteSignalState();
   }
@@ -214,7 +219,7 @@ class XObject {
   void set_host_object(bool host_object) { host_object_ = host_object; }
 
   KernelState* const kernel_state_ = nullptr;
-  // What the record's header says that the object is, in the guest's own numbers.
+  // The type field of the record's X_DISPATCH_HEADER.
   u8 dispatcher_type_ = 0;
 
  private:

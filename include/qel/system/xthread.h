@@ -27,9 +27,9 @@ class XMutant;
 // A guest thread: its guest records, its stack, its thread-local storage, its registers, and the
 // one host thread on which its recompiled code runs.
 //
-// Life: `Create` builds all this and starts the host thread; the thread ends itself with `Exit`, or
-// somebody ends it with `Terminate`. Until the host thread has left its stack it holds a reference
-// and a count of the first handle, so nothing that it uses is freed before.
+// Lifetime: `Create` allocates all of this and starts the host thread; the thread ends with `Exit`,
+// or another ends it with `Terminate`. The host thread retains the object and its first handle
+// until it has left its stack, so nothing that it uses is freed early.
 class XThread : public XObject {
  public:
   static constexpr Type kObjectType = Type::kThread;
@@ -39,7 +39,7 @@ class XThread : public XObject {
     kCreateSuspended = 0x01,
     kHighPriority = 0x20,
     kNormalPriority = 0x40,
-    // The highest byte has one bit for each processor that the thread may start on.
+    // The top byte is the initial affinity mask.
   };
 
   struct CreationParams {
@@ -58,20 +58,20 @@ class XThread : public XObject {
           u32 guest_process = 0);
   ~XThread() override;
 
-  // The calling thread's own object; null on threads that are none of the kernel's.
+  // Null on a host thread that the kernel did not create.
   static XThread* GetCurrentThread();
   static bool IsInThread() { return GetCurrentThread() != nullptr; }
   static bool IsInThread(const XThread* thread) { return GetCurrentThread() == thread; }
-  // These want a current thread.
+  // These require a current thread.
   static u32 GetCurrentThreadHandle();
   static u32 GetCurrentThreadId();
   static u32 GetLastError();
   static void SetLastError(u32 error);
-  // Ends the calling guest thread when the kernel is ending the title.
+  // Exits the calling guest thread if the title is being terminated.
   static void CheckTitleTermination();
 
   [[nodiscard]] X_STATUS Create();
-  // Ends the calling thread, whose object this is.
+  // Must be called on this thread.
   [[noreturn]] void Exit(int exit_code);
   // Ends the thread and returns once it has left its stack. The caller holds no lock.
   X_STATUS Terminate(int exit_code);
@@ -84,7 +84,7 @@ class XThread : public XObject {
   u32 exit_status() const { return record()->exit_status; }
   runtime::ThreadState* thread_state() const { return thread_state_.get(); }
   thread::Thread* thread() const { return thread_.get(); }
-  // What the host thread became when it was converted to a fiber; touched by the thread alone.
+  // The host thread's own fiber, once it was converted to one. Only this thread uses it.
   thread::Fiber* main_fiber() const { return main_fiber_; }
   void set_main_fiber(thread::Fiber* fiber) { main_fiber_ = fiber; }
   u32 pcr_address() const { return pcr_address_; }
@@ -96,30 +96,29 @@ class XThread : public XObject {
   u32 last_error() const { return record()->last_error; }
   void set_last_error(u32 error) { record()->last_error = error; }
 
-  // What the thread's waits keep alive. A wait may end the thread without unwinding, and then these
-  // references are released here. Touched by the thread alone.
+  // References held by the current wait. A wait may exit the thread without unwinding, and they are
+  // then released from here. Only this thread uses them.
   std::vector<object_ref<XObject>>& wait_references() { return wait_references_; }
 
-  // Keeps the mutant for as long as the thread.
+  // The thread acquires the mutant when it starts, and holds it until it exits.
   void AcquireMutantOnStartup(object_ref<XMutant> mutant);
 
-  // Asynchronous procedure calls: guest routines that run on this thread when it next starts, or
-  // waits alertably.
+  // APCs: guest routines that run on this thread when it starts or next waits alertably.
   void EnqueueApc(u32 normal_routine, u32 normal_context, u32 argument1, u32 argument2);
   void LockApc();
   void UnlockApc(bool queue_user_apc);
   // Only on this thread.
   void DeliverAPCs();
-  // While a thread is in critical regions no calls are delivered to it.
+  // APCs are not delivered inside a critical region.
   void EnterCriticalRegion();
   void LeaveCriticalRegion();
 
-  // Thread-local slots. False when the slot lies outside the thread's storage.
+  // TLS slots. These return false if the slot is out of range.
   bool GetTLSValue(u32 slot, u32* value_out) const;
   bool SetTLSValue(u32 slot, u32 value);
 
-  // The guest's choices are kept in its records. The host hears of them only when the configuration
-  // says so.
+  // Priority and affinity are stored in the guest's records, and applied to the host thread only if
+  // the configuration asks for it.
   void SetPriority(i32 priority);
   i32 priority() const { return priority_; }  // as the guest set it
   i32 QueryPriority() const;
@@ -129,7 +128,7 @@ class XThread : public XObject {
   u32 suspend_count() const { return record()->suspend_count; }
   X_STATUS Suspend(u32* previous_count = nullptr);
   X_STATUS Resume(u32* previous_count = nullptr);
-  // For the calling thread. The interval counts 100 ns; negative ones are relative.
+  // Sleeps the calling thread. The interval is in units of 100 ns; a negative one is relative.
   X_STATUS Delay(u32 processor_mode, u32 alertable, i64 interval);
 
   bool Save(stream::ByteStream* stream) override;
@@ -137,7 +136,7 @@ class XThread : public XObject {
   thread::WaitHandle* GetWaitHandle() override;
 
  protected:
-  // What the host thread does; for a guest thread: run the guest function.
+  // The host thread's body. For a guest thread, it runs the guest function.
   virtual void Execute();
   void OnHandlesClosed() override;
 
@@ -156,14 +155,14 @@ class XThread : public XObject {
   void Run();
   // On the host thread, after it has left its stack.
   void CleanUpAfterRun();
-  // The first one counts.
+  // Only the first call has an effect.
   void SetExitStatus(int exit_code);
 
   class ApcLock;
 
   u32 TakeFirstApc(u32 processor_mode);
   void Deliver(u32 apc_address);
-  // Takes no more calls and empties the queues. Guest code may want to hear of its own records.
+  // Disables APC queuing and empties the queues, optionally calling each APC's rundown routine.
   void RundownAPCs(bool run_routines);
   void WakeForApc();
 
@@ -172,11 +171,11 @@ class XThread : public XObject {
   std::vector<object_ref<XObject>> wait_references_;
   u32 thread_id_ = 0;
   u32 scratch_address_ = 0;
-  u32 tls_static_address_ = 0;   // what the compiler placed in thread-local variables
-  u32 tls_dynamic_address_ = 0;  // the slots, right behind it
+  u32 tls_static_address_ = 0;   // the image's thread-local variables
+  u32 tls_dynamic_address_ = 0;  // the TLS slots, which follow them
   u32 tls_total_size_ = 0;
   u32 pcr_address_ = 0;
-  // The stack grows from base to limit, between two pages that nothing may touch.
+  // The stack grows from base down to limit, between two guard pages.
   u32 stack_alloc_base_ = 0;
   u32 stack_alloc_size_ = 0;
   u32 stack_base_ = 0;
@@ -186,7 +185,7 @@ class XThread : public XObject {
   std::atomic<bool> has_exit_status_{false};
   std::unique_ptr<runtime::ThreadState> thread_state_;
   i32 priority_ = 0;
-  u32 apc_irql_ = 0;  // from before LockApc
+  u32 apc_irql_ = 0;  // the IRQL that UnlockApc restores
   std::unique_ptr<thread::Thread> thread_;
   thread::Fiber* main_fiber_ = nullptr;
 
@@ -194,8 +193,7 @@ class XThread : public XObject {
   std::string name_;  // guarded by name_mutex_
 };
 
-// A worker of the host that the kernel treats as one of its threads: it can own mutants, set events
-// and queue calls.
+// A host worker that is also a kernel thread, so it can own mutants, set events and queue APCs.
 class XHostThread : public XThread {
  public:
   XHostThread(KernelState* kernel_state, u32 stack_size, u32 creation_flags,

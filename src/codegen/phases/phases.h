@@ -13,7 +13,7 @@ namespace qel::codegen::phases {
 
 // Enters the functions whose start is known before any code is followed.
 std::expected<void, Error> Register(CodegenContext& context);
-// Tells code from filling.
+// Separates code from padding.
 std::expected<void, Error> Scan(CodegenContext& context);
 // Follows the code of every function, and every call to a further one.
 std::expected<void, Error> Discover(CodegenContext& context);

@@ -214,7 +214,7 @@ bool SetEndOfFile_entry(u32 handle) {
   return file && !status::Failed(file->SetLength(file->position()));
 }
 
-// What was written is with the host already.
+// Writes are unbuffered; nothing to flush.
 bool FlushFileBuffers_entry(u32 handle) { return true; }
 
 // The file system would delete a folder with all it contains. These routines must not: programs

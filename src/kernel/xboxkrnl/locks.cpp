@@ -46,7 +46,7 @@ u32 CurrentThread() { return system::XThread::GetCurrentThread()->guest_object()
 
 void WaitWithoutEnd(void* record) {
   if (auto object = XObject::GetNativeObject(system::kernel_state(), record)) {
-    XObject::WaitFor(std::move(object), 0, 0, 0, nullptr);
+    XObject::WaitFor(std::move(object));
   }
 }
 

@@ -144,7 +144,7 @@ void KernelState::StopDispatchThread() {
     dispatch_running_ = false;
     dispatch_wake_.notify_one();
   }
-  dispatch_thread_->Wait(0, 0, 0, nullptr);
+  dispatch_thread_->Wait();
 }
 
 int KernelState::RunDispatchThread() {

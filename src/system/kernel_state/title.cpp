@@ -5,6 +5,7 @@
 #include <qel/system/achievement_manager.h>
 #include <qel/system/flags.h>
 #include <qel/system/kernel_state.h>
+#include <qel/system/notifications.h>
 #include <qel/system/user_module.h>
 #include <qel/system/util/xdbf.h>
 #include <qel/system/xmemory.h>
@@ -82,19 +83,30 @@ u64 KernelState::RegisterAchievementUnlockCallback(
       [callback = std::move(callback)](const AchievementEvent& event) { callback(event.info); });
 }
 
-void KernelState::UnlockAchievement(u32 id) { achievements_->UnlockAchievement(id); }
+void KernelState::UnlockAchievement(u32 id) {
+  achievements_->UnlockAchievement(id, AchievementNotification::Show);
+}
 
 bool KernelState::IsAchievementUnlocked(u32 id) const { return achievements_->IsUnlocked(id); }
 
 u64 KernelState::GetAchievementUnlockTime(u32 id) const { return achievements_->GetUnlockTime(id); }
 
 void KernelState::RegisterNotifyListener(XNotifyListener* listener) {
-  // What the system tells a title that has just started: who is signed in, and what is connected.
+  using namespace notification;
+  // Makes a new title query who is signed in and what is connected.
   static constexpr struct {
     u32 id;
     u32 data;
-  } kStartupNotifications[] = {{9, 1},  {9, 0},  {10, 1}, {10, 1},
-                               {18, 0}, {18, 0}, {19, 0}, {19, 0}};
+  } kStartupNotifications[] = {
+      {kSystemUI, 1},
+      {kSystemUI, 0},
+      {kSignInChanged, 1},
+      {kSignInChanged, 1},
+      {kInputDevicesChanged, 0},
+      {kInputDevicesChanged, 0},
+      {kInputDeviceConfigChanged, 0},
+      {kInputDeviceConfigChanged, 0},
+  };
   const auto lock = global_critical_region::Acquire();
   notify_listeners_.push_back(retain_object(listener));
   if (startup_notified_ || !(listener->mask() & 1)) return;

@@ -4,6 +4,7 @@
 
 #include <string>
 #include <utility>
+#include <vector>
 
 namespace qel::system {
 namespace {
@@ -44,7 +45,8 @@ std::unique_ptr<IGraphicsSystem> LoadGpuPlugin(std::string_view name, const char
   }
   // Its configuration variables and threads may outlive the graphics system, so it is never
   // unloaded.
-  new platform::DynamicLibrary(std::move(library));
+  static auto& loaded_plugins = *new std::vector<platform::DynamicLibrary>;
+  loaded_plugins.push_back(std::move(library));
   return graphics_system;
 }
 

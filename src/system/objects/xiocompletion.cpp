@@ -18,7 +18,7 @@ void XIOCompletion::Queue(const Packet& packet) {
 
 X_STATUS XIOCompletion::Remove(const u64* timeout, Packet* packet_out) {
   while (true) {
-    const X_STATUS result = Wait(0, 0, 0, timeout);
+    const X_STATUS result = Wait(timeout);
     if (result != status::kSuccess) return result;
     std::lock_guard lock(mutex_);
     if (packets_.empty()) continue;  // another thread was faster

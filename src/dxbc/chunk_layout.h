@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "dxbc/reflection.h"
 #include "dxbc/signature.h"
 
 namespace qel::graphics::dxbc {
@@ -53,6 +54,27 @@ struct SignatureRecord {
   u8 mask;
   u8 usage_mask;  // Inputs: the components read. Outputs: the components never written.
   u16 padding;
+};
+
+// The start of the RDEF chunk.
+struct ReflectionTables {
+  u32 constant_buffer_count;
+  u32 constant_buffers_offset;
+  u32 binding_count;
+  u32 bindings_offset;
+};
+
+struct BindingRecord {
+  u32 name_offset;
+  BindingType type;
+  ResourceReturnType return_type;
+  BindingDimension dimension;
+  u32 sample_count;
+  u32 bind_point;
+  u32 bind_count;
+  u32 flags;
+  u32 space;
+  u32 id;
 };
 
 struct ProgramHeader {

@@ -97,6 +97,28 @@ Signature ContainerReader::ReadSignature(FourCC code) const {
   return signature;
 }
 
+std::vector<Binding> ContainerReader::ReadBindings() const {
+  const std::span<const u8> chunk = RequireChunk(FourCC::kReflection);
+  const auto tables = Read<ReflectionTables>(chunk, 0, "the reflection");
+  std::vector<Binding> bindings;
+  for (u64 i = 0; i < tables.binding_count; ++i) {
+    const auto record =
+        Read<BindingRecord>(chunk, tables.bindings_offset + i * sizeof(BindingRecord), "a binding");
+    const std::size_t name_length = ReadName(chunk, record.name_offset).size();
+    bindings.push_back({{reinterpret_cast<const char*>(&chunk[record.name_offset]), name_length},
+                        record.type,
+                        record.return_type,
+                        record.dimension,
+                        record.sample_count,
+                        record.bind_point,
+                        record.bind_count,
+                        record.flags,
+                        record.space,
+                        record.id});
+  }
+  return bindings;
+}
+
 ContainerReader::Program ContainerReader::ReadProgram() const {
   const std::span<const u8> chunk = RequireChunk(FourCC::kProgram);
   const auto header = Read<ProgramHeader>(chunk, 0, "the program");

@@ -26,6 +26,8 @@ class ContainerReader {
   Signature ReadInputs() const { return ReadSignature(FourCC::kInputs); }
   Signature ReadOutputs() const;
   Program ReadProgram() const;
+  // The names point into the container.
+  std::vector<Binding> ReadBindings() const;
 
  private:
   std::span<const u8> RequireChunk(FourCC code) const;

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "dxbc/chunk_layout.h"
 #include "dxbc/chunk_writer.h"
 
 namespace qel::graphics::dxbc {
@@ -49,24 +50,8 @@ struct ConstantBufferRecord {
   u32 type = 0;
 };
 
-struct BindingRecord {
-  u32 name_offset;
-  BindingType type;
-  ResourceReturnType return_type;
-  BindingDimension dimension;
-  u32 sample_count;
-  u32 bind_point;
-  u32 bind_count;
-  u32 flags;
-  u32 space;
-  u32 id;
-};
-
 struct ReflectionHeader {
-  u32 constant_buffer_count;
-  u32 constant_buffers_offset;
-  u32 binding_count;
-  u32 bindings_offset;
+  ReflectionTables tables;
   u8 minor_version = 1;
   u8 major_version = 5;
   u16 target;
@@ -181,15 +166,16 @@ Binding Binding::ForRawBufferUAV(std::string_view name, u32 id, u32 reg) {
 
 void WriteReflection(const Reflection& reflection, ProgramType program_type, ChunkWriter& chunk) {
   const u32 header_offset = chunk.Reserve(sizeof(ReflectionHeader));
-  ReflectionHeader header{.constant_buffer_count = u32(reflection.constant_buffers.size()),
-                          .binding_count = u32(reflection.bindings.size()),
-                          .target = kTargets[u32(program_type)],
-                          .compile_flags = reflection.compile_flags,
-                          .creator_offset = chunk.String(kCreator)};
+  ReflectionHeader header{
+      .tables = {.constant_buffer_count = u32(reflection.constant_buffers.size()),
+                 .binding_count = u32(reflection.bindings.size())},
+      .target = kTargets[u32(program_type)],
+      .compile_flags = reflection.compile_flags,
+      .creator_offset = chunk.String(kCreator)};
   const u32 types_offset = WriteTypes(reflection.types, chunk);
-  header.constant_buffers_offset =
+  header.tables.constant_buffers_offset =
       WriteConstantBuffers(reflection.constant_buffers, types_offset, chunk);
-  header.bindings_offset = WriteBindings(reflection.bindings, chunk);
+  header.tables.bindings_offset = WriteBindings(reflection.bindings, chunk);
   chunk.Store(header_offset, header);
 }
 

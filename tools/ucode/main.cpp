@@ -1,14 +1,17 @@
-// ucode assembles and disassembles guest shader microcode. See README.md.
+// ucode assembles, disassembles, translates and checks guest shaders. See README.md.
 
 #include <qel/filesystem/host_file.h>
 #include <qel/filesystem/replace_file.h>
 #include <qel/memory/byte_order.h>
 
 #include <CLI/CLI.hpp>
-#include <cstring>
+#include <ranges>
 
-#include "graphics/pipeline/shader/shader.h"
+#include "graphics/pipeline/shader/dxbc/flags.h"
 #include "ucode/assembler.h"
+#include "ucode/comparison.h"
+#include "ucode/random_shader.h"
+#include "ucode/translation.h"
 
 namespace qel::ucode_tool {
 namespace {
@@ -20,6 +23,8 @@ struct Arguments {
   std::string output;
   std::string stage = "vertex";
   bool is_big_endian = false;
+  u32 random_count = 0;
+  u64 seed = 1;
 
   xenos::ShaderType shader_type() const {
     return stage == "pixel" ? xenos::ShaderType::kPixel : xenos::ShaderType::kVertex;
@@ -71,6 +76,50 @@ int RunDisassemble(const Arguments& arguments) {
   return 0;
 }
 
+int RunTranslate(const Arguments& arguments) {
+  const std::vector<u32> microcode = AssembleFile(arguments);
+  DxbcShader shader(arguments.shader_type(), 0, microcode.data(), microcode.size(), false);
+  const std::vector<u8>& container = Translate(shader).translated_binary();
+  WriteFile(arguments.output, container);
+  fmt::print("{}", DescribeContainer(container));
+  return 0;
+}
+
+void PrintDifferences(const std::vector<std::string>& differences) {
+  for (const std::string& line : differences | std::views::take(8)) fmt::print("{}\n", line);
+}
+
+int CompareFile(const Arguments& arguments) {
+  const std::vector<u32> microcode = AssembleFile(arguments);
+  const auto differences = Comparison().Run(microcode, ShaderInputs(arguments.seed));
+  PrintDifferences(differences);
+  fmt::print("{} vertices, {} differences\n", ShaderInputs::kVertexCount, differences.size());
+  return differences.empty() ? 0 : 1;
+}
+
+int CompareRandomShaders(const Arguments& arguments) {
+  Comparison comparison;
+  u32 differing_count = 0;
+  for (u32 i = 0; i < arguments.random_count; ++i) {
+    // Runs with neighbouring seeds must not share shaders.
+    const u64 seed = (arguments.seed << 32) + i;
+    const std::string text = GenerateRandomShader(seed);
+    const auto differences =
+        comparison.Run(Assemble(text, xenos::ShaderType::kVertex).value(), ShaderInputs(seed));
+    if (differences.empty()) continue;
+    ++differing_count;
+    fmt::print("// ucode compare THIS_TEXT --seed {}\n{}", seed, text);
+    PrintDifferences(differences);
+    std::fflush(stdout);
+  }
+  fmt::print("{} shaders, {} differences\n", arguments.random_count, differing_count);
+  return differing_count ? 1 : 0;
+}
+
+int RunCompare(const Arguments& arguments) {
+  return arguments.random_count ? CompareRandomShaders(arguments) : CompareFile(arguments);
+}
+
 int Run(int argc, char** argv) {
   CLI::App app("Works with guest shader microcode; tools/ucode/README.md describes the text.");
   app.require_subcommand(1);
@@ -82,13 +131,29 @@ int Run(int argc, char** argv) {
 
   CLI::App* assemble = add_command("asm", "Assembles text", RunAssemble);
   CLI::App* disassemble = add_command("dis", "Prints microcode as text", RunDisassemble);
-  for (CLI::App* command : {assemble, disassemble}) {
+  CLI::App* translate = add_command("translate", "Translates text to DXBC", RunTranslate);
+  CLI::App* compare = add_command(
+      "compare", "Runs vertex shaders on the interpreter and on the GPU and compares", RunCompare);
+  for (CLI::App* command : {assemble, disassemble, translate}) {
     command->add_option("file", arguments.input)->required();
     command->add_option("--stage", arguments.stage)->check(CLI::IsMember({"vertex", "pixel"}));
+  }
+  for (CLI::App* command : {assemble, disassemble}) {
     command->add_flag("--big-endian", arguments.is_big_endian,
                       "The microcode is in the guest's byte order, not in that of shader dumps");
   }
-  assemble->add_option("-o,--output", arguments.output)->required();
+  for (CLI::App* command : {assemble, translate}) {
+    command->add_option("-o,--output", arguments.output)->required();
+  }
+  for (CLI::App* command : {translate, compare}) {
+    command->add_option("--dxbc_switch", FLAGS_dxbc_switch_storage_(),
+                        "Whether control flow is a switch or a chain of ifs");
+  }
+  CLI::App* shaders = compare->add_option_group("shaders")->require_option(1);
+  shaders->add_option("file", arguments.input);
+  shaders->add_option("--random", arguments.random_count, "Generates this many shaders")
+      ->check(CLI::PositiveNumber);
+  compare->add_option("--seed", arguments.seed, "Selects the inputs and the generated shaders");
 
   CLI11_PARSE(app, argc, argv);
   return status;

@@ -103,6 +103,8 @@ class CommandProcessor {
   virtual void WriteRegistersFromMem(u32 start_index, const u32* values, u32 count);
   virtual void WriteRegistersFromRing(memory::RingBuffer* reader, u32 start_index, u32 count);
   u32 ReadRegister(u32 index) const;
+  // Stores the first word of an event packet.
+  void WriteEventInitiator(u32 word);
 
   virtual void OnGammaRamp256EntryTableWritten() {}
   virtual void OnGammaRampPWLWritten() {}
@@ -165,8 +167,7 @@ class CommandProcessor {
   // command_processor_packets.cpp
   static const PacketHandler* FindHandler(pm4::Opcode opcode);
   bool ExecutePacket(Reader& reader);
-  bool ExecutePacketType0(Reader& reader, pm4::Header header);
-  bool ExecutePacketType1(Reader& reader, pm4::Header header);
+  void ExecutePacketType0(Reader& reader, pm4::Header header);
   bool ExecutePacketType3(Reader& reader, pm4::Header header);
   bool ExecuteBuffer(u32 guest_address, u32 count);
   void ExecuteIndirectBuffer(u32 guest_address, u32 count);
@@ -187,7 +188,6 @@ class CommandProcessor {
   // command_processor_sync.cpp
   u32 Poll(pm4::WaitInfo info, u32 address) const;
   void BackOff(u32 wait, std::chrono::steady_clock::time_point start);
-  void WriteEventInitiator(u32 word);
   bool ExecuteWaitRegMem(Reader& reader, pm4::Header header);
   bool ExecuteCondWrite(Reader& reader, pm4::Header header);
   bool ExecuteEventWrite(Reader& reader, pm4::Header header);
@@ -199,9 +199,8 @@ class CommandProcessor {
 
   // command_processor_draw.cpp
   bool ExecuteDraw(Reader& reader, pm4::Header header);
-  IndexBufferInfo ReadIndexBuffer(Reader& reader, reg::VGT_DRAW_INITIATOR initiator);
-  void Draw(const char* packet_name, reg::VGT_DRAW_INITIATOR initiator,
-            const IndexBufferInfo* index_buffer);
+  IndexBufferInfo GetIndexBufferInfo() const;
+  void Draw(pm4::Header header, const IndexBufferInfo* index_buffer);
   bool ActivateShader(u32 type, u32 guest_address, const u32* ucode, u32 dword_count);
   bool ExecuteImLoad(Reader& reader, pm4::Header header);
   bool ExecuteImLoadImmediate(Reader& reader, pm4::Header header);

@@ -12,6 +12,11 @@ QEL_DEFINE_FLAG(int32_t, primitive_processor_cache_min_indices, 0, "GPU",
 
 namespace qel::graphics {
 
+ConversionCache::~ConversionCache() {
+  if (!invalidation_callback_handle_) return;
+  memory_.UnregisterPhysicalMemoryInvalidationCallback(invalidation_callback_handle_);
+}
+
 bool ConversionCache::IsWorthCaching(const ConversionCacheKey& key) {
   const i32 minimum = FLAGS_primitive_processor_cache_min_indices_storage_();
   return minimum >= 0 && key.count != 0 && key.count >= static_cast<u32>(minimum);
@@ -71,13 +76,6 @@ void ConversionCache::Clear() {
   const std::lock_guard lock(mutex_);
   for (const auto& [key, result] : results_) buckets_[key.address >> kBucketSizeLog2].clear();
   results_.clear();
-}
-
-void ConversionCache::Shutdown() {
-  if (!invalidation_callback_handle_) return;
-  Clear();
-  memory_.UnregisterPhysicalMemoryInvalidationCallback(
-      std::exchange(invalidation_callback_handle_, nullptr));
 }
 
 }  // namespace qel::graphics

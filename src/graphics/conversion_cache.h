@@ -64,7 +64,7 @@ struct ConversionCacheKey {
 class ConversionCache {
  public:
   explicit ConversionCache(memory::Memory& memory) : memory_(memory) {}
-  ~ConversionCache() { Shutdown(); }
+  ~ConversionCache();
 
   // Returns the cached result, or calls `convert` (which returns std::optional<HostIndices>) and
   // stores its result unless the guest has written the range meanwhile.
@@ -78,8 +78,6 @@ class ConversionCache {
   }
 
   void Clear();
-  // Also unregisters from guest memory.
-  void Shutdown();
 
   // Guest memory's callback. Returns the range that it may stop watching.
   std::pair<u32, u32> Invalidate(u32 start, u32 length, bool exact_range);

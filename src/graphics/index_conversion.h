@@ -23,6 +23,12 @@ struct ResetIndex {
   T mask = kCutIndex<T>;
 };
 
+// A swap across the two indices of a word is not emulated; only the part within an index applies.
+constexpr xenos::Endian To16BitEndian(xenos::Endian endian) {
+  using enum xenos::Endian;
+  return endian == k8in16 || endian == k8in32 ? k8in16 : kNone;
+}
+
 // Element transforms.
 struct Unchanged {
   template <typename T>

@@ -145,6 +145,36 @@ union WaitInfo {
   };
 };
 
+// The first word of REG_RMW, which says whether the two masks are values or register indices.
+union RmwInfo {
+  u32 value;
+  struct {
+    u32 index : 13;
+    u32 : 17;
+    u32 or_from_register : 1;
+    u32 and_from_register : 1;
+  };
+};
+
+// The first word of the event packets.
+union EventInitiator {
+  u32 value;
+  struct {
+    u32 event : 6;
+    u32 : 25;
+    u32 write_counter : 1;  // EVENT_WRITE_SHD stores the vblank counter instead of its value
+  };
+};
+
+union VizQuery {
+  u32 value;
+  struct {
+    u32 id : 6;
+    u32 : 2;
+    u32 end : 1;
+  };
+};
+
 // Takes the next word from a command buffer.
 inline u32 ReadWord(memory::RingBuffer& reader) {
   const u32 word = memory::load_and_swap<u32>(reader.buffer() + reader.read_offset());

@@ -55,7 +55,6 @@ class PrimitiveProcessor {
                      SharedMemory& shared_memory);
 
   bool InitializeCommon(const HostFeatures& features);
-  void ShutdownCommon() { cache_.Shutdown(); }
 
   // Creates the buffer, and calls `fill` once with a writable mapping of it.
   virtual bool InitializeBuiltinIndexBuffer(size_t size_bytes,

@@ -305,7 +305,8 @@ union PA_CL_CLIP_CNTL {
   u32 value;
   struct {
     u32 ucp_enable : 6;  // one bit for each user clip plane
-    u32 : 10;
+    u32 : 8;
+    u32 point_sprite_ucp_mode : 2;  // how the planes apply to point sprites
     u32 clip_disable : 1;
     u32 ucp_cull_only : 1;
     u32 : 1;
@@ -348,7 +349,7 @@ union PA_CL_VTE_CNTL {
     u32 : 2;
     u32 vtx_xy_fmt : 1;  // x and y are already divided by w
     u32 vtx_z_fmt : 1;   // z is already divided by w
-    u32 vtx_w0_fmt : 1;
+    u32 vtx_w0_fmt : 1;  // the shader exports w rather than 1 / w
   };
 };
 

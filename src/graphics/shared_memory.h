@@ -4,6 +4,7 @@
 
 #include <list>
 #include <mutex>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -100,7 +101,7 @@ class SharedMemory {
   PageRange PagesOf(u32 start, u32 length) const;
   PageRange WidenInvalidation(PageRange pages) const;
   void FireWatches(const GlobalLock& lock, PageRange pages, bool invalidated_by_gpu);
-  bool MergeRequests(const std::pair<u32, u32>* ranges, size_t count);
+  bool MergeRequests(std::span<const std::pair<u32, u32>> ranges);
   void FindStalePages();
   bool EnsureHostGpuMemoryAllocated(u32 start, u32 length);
   void PlotSparseUsage() const;

@@ -5,8 +5,14 @@
 #ifdef QEL_HAS_TRACY
 #include <tracy/Tracy.hpp>
 #define QEL_PROFILE_ZONE(name) ZoneNamedN(qel_profile_zone, name, TracyIsStarted)
+// Marks the end of a guest frame.
+#define QEL_PROFILE_FRAME()        \
+  do {                             \
+    if (TracyIsStarted) FrameMark; \
+  } while (false)
 #else
 #define QEL_PROFILE_ZONE(name) static_cast<void>(0)
+#define QEL_PROFILE_FRAME() static_cast<void>(0)
 #endif
 
 // QEL_PROFILE_FIBER(name) says that the thread goes on as the fiber of that name, which must stay

@@ -34,6 +34,9 @@ enum class SleepResult { kSuccess, kAlerted };
 void Sleep(std::chrono::microseconds duration);
 // The same, but ends with kAlerted once callbacks queued for the thread have run.
 SleepResult AlertableSleep(std::chrono::microseconds duration);
+// Sleeps with the resolution of the host's timers. For host threads only: a thread is neither
+// suspended nor terminated in here.
+void SleepUntil(std::chrono::steady_clock::time_point time);
 
 // Slots with one value for each thread, 0 at first. A handle of 0xFFFFFFFF stands for none.
 u32 AllocateTlsHandle();

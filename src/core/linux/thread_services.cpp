@@ -7,7 +7,9 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <cstring>
+#include <ctime>
 #include <string>
 #include <thread>
 
@@ -76,6 +78,15 @@ SleepResult AlertableSleep(std::chrono::microseconds duration) {
   if (WaitForNothing(duration, true) == WaitResult::kUserCallback) return SleepResult::kAlerted;
   if (duration < std::chrono::milliseconds(1)) MaybeYield();
   return SleepResult::kSuccess;
+}
+
+void SleepUntil(std::chrono::steady_clock::time_point time) {
+  using namespace std::chrono;
+  const nanoseconds since_epoch = time.time_since_epoch();
+  const timespec deadline = {.tv_sec = floor<seconds>(since_epoch).count(),
+                             .tv_nsec = (since_epoch % seconds(1)).count()};
+  while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &deadline, nullptr) == EINTR) {
+  }
 }
 
 u32 AllocateTlsHandle() {

@@ -46,7 +46,6 @@ class D3D12SharedMemory final : public SharedMemory {
 
   bool CreateBuffer();
   bool CreateViews();
-  void Shutdown();
   D3D12_CPU_DESCRIPTOR_HANDLE GetView(u32 slot) const;
   void CopyView(D3D12_CPU_DESCRIPTOR_HANDLE destination, u32 slot) const;
 

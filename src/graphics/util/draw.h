@@ -15,6 +15,21 @@ class Shader;
 // Turns the guest's draw state into what a host API needs. Resolves are in draw_resolve.h.
 namespace qel::graphics::draw_util {
 
+// True when whole coordinates are pixel centers, half a pixel away from where the host has them.
+inline bool HasIntegerPixelCenters(const RegisterFile& regs) {
+  return regs.Get<reg::PA_SU_VTX_CNTL>().pix_center == xenos::PixelCenter::kZero;
+}
+
+// The window offset as it applies to vertices and to the window scissor; each has its own switch.
+inline reg::PA_SC_WINDOW_OFFSET GetVertexWindowOffset(const RegisterFile& regs) {
+  if (!regs.Get<reg::PA_SU_SC_MODE_CNTL>().vtx_window_offset_enable) return {};
+  return regs.Get<reg::PA_SC_WINDOW_OFFSET>();
+}
+inline reg::PA_SC_WINDOW_OFFSET GetScissorWindowOffset(const RegisterFile& regs) {
+  if (regs.Get<reg::PA_SC_WINDOW_SCISSOR_TL>().window_offset_disable) return {};
+  return regs.Get<reg::PA_SC_WINDOW_OFFSET>();
+}
+
 bool IsTessellated(const RegisterFile& regs);
 // Whether the draw's primitives have a front and a back.
 bool IsPrimitivePolygonal(const RegisterFile& regs);

@@ -1,0 +1,172 @@
+#include "graphics/d3d12/pipeline_cache.h"
+
+#include <qel/logging.h>
+#include <qel/perf/counter.h>
+#include <qel/perf/zone.h>
+#include <xxhash.h>
+
+#include "graphics/d3d12/flags.h"
+#include "graphics/d3d12/render_target/render_target_cache.h"
+#include "graphics/flags.h"
+
+namespace qel::graphics::d3d12 {
+namespace {
+
+// Pipelines whose absence is the most visible come first.
+u32 CreationPriority(const PipelineRuntimeDescription& runtime) {
+  if (!runtime.pixel_shader) return runtime.description.depth_write;
+  const Shader& shader = runtime.pixel_shader->shader();
+  u32 written_targets = 0;
+  for (u32 i = 0; i < xenos::kMaxColorRenderTargets; ++i) {
+    if (runtime.description.render_targets[i].write_mask) written_targets |= 1 << i;
+  }
+  written_targets &= shader.color_targets_written();
+  return written_targets ? 2 + (written_targets & 1) : shader.writes_depth();
+}
+
+}  // namespace
+
+PipelineCache::PipelineCache(const ui::d3d12::D3D12Provider& provider, const RegisterFile& regs,
+                             const D3D12RenderTargetCache& render_target_cache,
+                             RootSignatures& root_signatures, bool bindless_resources_used)
+    : regs_(regs),
+      root_signatures_(root_signatures),
+      pixel_shader_interlock_(render_target_cache.GetPath() == RenderTargetPath::kRov),
+      binding_layouts_(bindless_resources_used),
+      translator_settings_{provider, render_target_cache.options(), bindless_resources_used,
+                           binding_layouts_},
+      translator_(translator_settings_, FLAGS_d3d12_dxbc_disasm_dxilconv_storage_()),
+      state_factory_(
+          provider.GetDevice(), render_target_cache,
+          pixel_shader_interlock_ ? translator_.CreateDepthOnlyPixelShader() : std::vector<u8>{}),
+      creation_queue_(PipelineCreationQueue::ChooseThreadCount(
+          FLAGS_d3d12_pipeline_creation_threads_storage_(), GetProcessorCountForPools())) {}
+
+PipelineCache::~PipelineCache() { QEL_PROFILE_PLOT("gpu/pipeline_cache/pipelines", 0); }
+
+D3D12Shader* PipelineCache::LoadShader(xenos::ShaderType type, const u32* ucode, u32 dword_count) {
+  return GetOrCreateShader(type, {ucode, dword_count},
+                           XXH3_64bits(ucode, dword_count * sizeof(u32)));
+}
+
+D3D12Shader* PipelineCache::GetOrCreateShader(xenos::ShaderType type, std::span<const u32> ucode,
+                                              u64 hash) {
+  std::unique_ptr<D3D12Shader>& shader = shaders_[hash];
+  if (!shader)
+    shader =
+        std::make_unique<D3D12Shader>(type, hash, ucode.data(), ucode.size(), /*byte_swap=*/true);
+  return shader.get();
+}
+
+const Pipeline* PipelineCache::ConfigurePipeline(const PipelineDrawState& draw) {
+  const PipelineDescription description =
+      BuildPipelineDescription(regs_, draw, pixel_shader_interlock_);
+  if (!current_pipeline_ || current_pipeline_->runtime.description != description) {
+    if (const auto found = pipelines_.find(description); found != pipelines_.end()) {
+      perf::IncrementCounter(perf::CounterId::kPipelineCacheHits);
+      current_pipeline_ = &found->second;
+    } else {
+      current_pipeline_ = CreateForDraw(description, draw);
+    }
+  }
+  return current_pipeline_ && !current_pipeline_->translation_failed ? current_pipeline_ : nullptr;
+}
+
+Pipeline* PipelineCache::CreateForDraw(const PipelineDescription& description,
+                                       const PipelineDrawState& draw) {
+  auto* vertex_shader = static_cast<D3D12Translation*>(draw.vertex_shader);
+  auto* pixel_shader = static_cast<D3D12Translation*>(draw.pixel_shader);
+  // Later draws depend on those without a pixel shader, which write depth or export memory.
+  const bool asynchronous =
+      FLAGS_async_shader_compilation_storage_() && creation_queue_.has_threads() && pixel_shader;
+  ID3D12RootSignature* root_signature = nullptr;
+  if (!asynchronous) {
+    if (!EnsureTranslated(vertex_shader, false) || !EnsureTranslated(pixel_shader, false))
+      return nullptr;
+    root_signature = GetRootSignature(*vertex_shader, pixel_shader);
+    if (!root_signature) return nullptr;
+  }
+
+  perf::IncrementCounter(perf::CounterId::kPipelineCacheMisses);
+  Pipeline& pipeline = AddPipeline(description, vertex_shader, pixel_shader, root_signature);
+  if (asynchronous) {
+    QueueCreation(pipeline);
+  } else {
+    CreateState(pipeline);
+  }
+  if (storage_) storage_->Append(description);
+  return &pipeline;
+}
+
+Pipeline& PipelineCache::AddPipeline(const PipelineDescription& description,
+                                     D3D12Translation* vertex_shader,
+                                     D3D12Translation* pixel_shader,
+                                     ID3D12RootSignature* root_signature) {
+  Pipeline& pipeline = pipelines_[description];
+  pipeline.runtime = {description, vertex_shader, pixel_shader};
+  if (description.geometry_shader != GeometryShaderKind::kNone) {
+    pipeline.runtime.geometry_shader = GetOrCreateGeometryShader(description.geometry_shader_key());
+  }
+  pipeline.root_signature = root_signature;
+  QEL_PROFILE_PLOT("gpu/pipeline_cache/pipelines", pipelines_.size());
+  return pipeline;
+}
+
+const std::vector<u32>& PipelineCache::GetOrCreateGeometryShader(GeometryShaderKey key) {
+  const auto [entry, is_new] = geometry_shaders_.try_emplace(key.value);
+  if (is_new) GenerateGeometryShader(key, entry->second);
+  return entry->second;
+}
+
+// A missing pixel shader needs no translation.
+bool PipelineCache::EnsureTranslated(D3D12Translation* translation, bool queued) {
+  if (!translation) return true;
+  std::lock_guard lock(translation_mutex_);
+  D3D12Shader& shader = translation->shader();
+  if (!translation->is_translated() && !translator_.TranslateAnalyzedShader(*translation)) {
+    const char* stage = shader.type() == xenos::ShaderType::kVertex ? "vertex" : "pixel";
+    if (queued) {
+      QEL_LOG_ERROR(log::gpu, "Failed to translate queued {} shader", stage);
+    } else {
+      QEL_LOG_ERROR(log::gpu, "Failed to translate the {} shader!", stage);
+    }
+  }
+  if (!translation->is_valid()) return false;
+  // Also when the translation is older than the storage: the new pipeline's record needs the
+  // shader.
+  if (storage_ && shader.storage_index() != storage_index_) {
+    shader.set_storage_index(storage_index_);
+    storage_->Append(shader);
+  }
+  return true;
+}
+
+ID3D12RootSignature* PipelineCache::GetRootSignature(const D3D12Translation& vertex_shader,
+                                                     const D3D12Translation* pixel_shader) {
+  const auto modification = VertexShaderModification::FromValue(vertex_shader.modification());
+  return root_signatures_.GetRootSignature(vertex_shader.shader(),
+                                           pixel_shader ? &pixel_shader->shader() : nullptr,
+                                           IsDomainShader(modification.host_vertex_shader_type));
+}
+
+void PipelineCache::QueueCreation(Pipeline& pipeline) {
+  creation_queue_.Push(CreationPriority(pipeline.runtime), [this, &pipeline] {
+    const PipelineRuntimeDescription& runtime = pipeline.runtime;
+    if (!pipeline.root_signature) {
+      if (!EnsureTranslated(runtime.vertex_shader, true) ||
+          !EnsureTranslated(runtime.pixel_shader, true)) {
+        pipeline.translation_failed = true;
+        return;
+      }
+      pipeline.root_signature = GetRootSignature(*runtime.vertex_shader, runtime.pixel_shader);
+    }
+    if (pipeline.root_signature) CreateState(pipeline);
+  });
+}
+
+void PipelineCache::CreateState(Pipeline& pipeline) {
+  pipeline.state =
+      state_factory_.CreateD3D12Pipeline(pipeline.runtime, pipeline.root_signature).Detach();
+}
+
+}  // namespace qel::graphics::d3d12

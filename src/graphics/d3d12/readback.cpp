@@ -1,0 +1,247 @@
+#include "graphics/d3d12/readback.h"
+
+#include <qel/bits.h>
+#include <qel/graphics/texture/format_info.h>
+#include <qel/logging.h>
+
+#include <cstring>
+
+#include "graphics/d3d12/buffer.h"
+#include "graphics/d3d12/command_processor.h"
+#include "graphics/d3d12/root_signatures.h"
+#include "graphics/d3d12/shared_memory.h"
+#include "graphics/d3d12/texture_cache.h"
+#include "graphics/util/guest_memory.h"
+#include "shaders/resolve_downscale_comp.h"
+
+namespace qel::graphics::d3d12 {
+namespace {
+
+namespace util = ui::d3d12::util;
+
+constexpr u64 kMiB = 1 << 20;
+constexpr std::size_t kMaxCacheEntries = 256;
+constexpr u64 kMaxIdleFrames = 60;
+
+// The downscale shader handles one 32 x 32 tile in each thread group.
+constexpr u32 kTilePixelsLog2 = 10;
+struct DownscaleConstants {
+  u32 scale_x, scale_y;
+  u32 pixel_size_log2;
+  u32 tile_count;
+  u32 sample_center;
+};
+enum DownscaleParameter : u32 { kDownscaleConstants, kDownscaleSource, kDownscaleDest };
+
+// Coarse steps, but small ones for the many small resolves.
+u64 BufferSizeFor(u64 length) {
+  return round_up(length, length < kMiB ? kMiB / 4 : length < 4 * kMiB ? kMiB : 16 * kMiB);
+}
+
+}  // namespace
+
+Readback::Readback(D3D12CommandProcessor& command_processor, const memory::Memory& memory)
+    : command_processor_(command_processor), memory_(memory) {
+  downscale_root_signature_ = CreateComputeRootSignature(
+      command_processor.provider(), sizeof(DownscaleConstants) / sizeof(u32),
+      {{D3D12_DESCRIPTOR_RANGE_TYPE_SRV, 0}, {D3D12_DESCRIPTOR_RANGE_TYPE_UAV, 0}});
+  if (downscale_root_signature_) {
+    downscale_pipeline_ = util::CreateComputePipeline(
+        command_processor.device(), shaders::resolve_downscale_comp,
+        sizeof(shaders::resolve_downscale_comp), downscale_root_signature_.Get());
+  }
+  if (!downscale_pipeline_)
+    QEL_LOG_WARN(log::gpu, "Failed to initialize D3D12 resolve-downscale readback pipeline");
+}
+
+void Readback::BeginFrame() {
+  TrimReadbackBufferCache(resolves_);
+  TrimReadbackBufferCache(memexports_);
+}
+
+void Readback::ReadResolve(u32 address, u32 length, xenos::TextureFormat format,
+                           ReadbackResolveMode mode) {
+  const bool scaled = command_processor_.texture_cache().IsDrawResolutionScaled();
+  const u32 bits_per_pixel = FormatInfo::Get(format)->bits_per_pixel;
+  if (scaled) {
+    if (!is_pow2(bits_per_pixel) || bits_per_pixel < 8 || bits_per_pixel > 64) return;
+    // Only whole tiles are downscaled.
+    length -= length % (bits_per_pixel / 8 << kTilePixelsLog2);
+  }
+  if (!length) return;
+
+  const draw_util::MemExportRange range[] = {{address / 4, length}};
+  Entry& entry = UseEntry(resolves_, address, length);
+  Slot& current = entry.slots[entry.next_slot];
+  if (!EnsureBuffer(current, BufferSizeFor(length))) return;
+  if (!scaled) {
+    CopyFromSharedMemory(current, range);
+  } else if (!CopyFromScaledMemory(current, address, length, log2_floor(bits_per_pixel / 8))) {
+    return;
+  }
+
+  command_processor_.CheckSubmissionFence(0);
+  const Slot& previous = entry.slots[entry.next_slot ^ 1];
+  if (mode == ReadbackResolveMode::kFull || !IsComplete(previous)) {
+    if (!command_processor_.AwaitAllSubmissions()) return;
+    WriteGuestMemory(current, range);
+  } else if (mode == ReadbackResolveMode::kFast) {
+    WriteGuestMemory(previous, range);
+  }
+  entry.next_slot ^= 1;
+}
+
+void Readback::ReadMemExport(Ranges ranges, bool allow_previous_data) {
+  u64 total = 0;
+  for (const draw_util::MemExportRange& range : ranges) total += range.size_bytes;
+  if (!total || total > UINT32_MAX) return;
+  if (!allow_previous_data || !ReadbackMemExportFast(ranges, total))
+    ReadbackMemExport(ranges, total);
+}
+
+void Readback::ReadbackMemExport(Ranges ranges, u32 total) {
+  if (!EnsureBuffer(synchronous_, round_up(total, 16 * kMiB))) return;
+  CopyFromSharedMemory(synchronous_, ranges);
+  if (command_processor_.AwaitAllSubmissions()) WriteGuestMemory(synchronous_, ranges);
+}
+
+bool Readback::ReadbackMemExportFast(Ranges ranges, u32 total) {
+  Entry& entry = UseEntry(memexports_, ranges.front().base_address_dwords, total);
+  Slot& current = entry.slots[entry.next_slot];
+  if (!EnsureBuffer(current, BufferSizeFor(total))) return false;
+  CopyFromSharedMemory(current, ranges);
+  entry.next_slot ^= 1;
+
+  command_processor_.CheckSubmissionFence(0);
+  if (const Slot& previous = entry.slots[entry.next_slot]; IsComplete(previous)) {
+    WriteGuestMemory(previous, ranges);
+  } else if (command_processor_.AwaitAllSubmissions()) {
+    WriteGuestMemory(current, ranges);
+  }
+  return true;
+}
+
+Readback::Entry& Readback::UseEntry(Cache& cache, u32 address, u32 length) {
+  Entry& entry = cache[u64{address} << 32 | length];
+  entry.last_use_frame = command_processor_.current_frame();
+  return entry;
+}
+
+void Readback::TrimReadbackBufferCache(Cache& cache) {
+  for (auto entry = cache.begin(); entry != cache.end();) {
+    if (cache.size() <= kMaxCacheEntries &&
+        entry->second.last_use_frame + kMaxIdleFrames >= command_processor_.current_frame()) {
+      ++entry;
+      continue;
+    }
+    // A copy of the previous frame may still be running.
+    for (Slot& slot : entry->second.slots)
+      command_processor_.ReleaseAfterCurrentSubmission(slot.buffer.Detach());
+    entry = cache.erase(entry);
+  }
+}
+
+bool Readback::EnsureBuffer(Slot& slot, u64 size) {
+  if (slot.buffer && slot.buffer->GetDesc().Width >= size) return true;
+  ComPtr<ID3D12Resource> buffer =
+      CreateBuffer(command_processor_.provider(), D3D12_HEAP_TYPE_READBACK, size,
+                   D3D12_RESOURCE_STATE_COPY_DEST);
+  if (!buffer) {
+    QEL_LOG_ERROR(log::gpu, "Failed to create a {} MB readback buffer", size / kMiB);
+    return false;
+  }
+  const u8* mapping = MapBuffer<const u8>(*buffer);
+  if (!mapping) {
+    QEL_LOG_ERROR(log::gpu, "Failed to persistently map resolve readback buffer");
+    return false;
+  }
+  command_processor_.ReleaseAfterCurrentSubmission(slot.buffer.Detach());
+  slot = {std::move(buffer), mapping};
+  return true;
+}
+
+bool Readback::IsComplete(const Slot& slot) const {
+  return slot.copy_submission && slot.copy_submission <= command_processor_.completed_submission();
+}
+
+void Readback::CopyFromSharedMemory(Slot& slot, Ranges ranges) {
+  D3D12SharedMemory& shared_memory = command_processor_.shared_memory();
+  shared_memory.UseAs(D3D12_RESOURCE_STATE_COPY_SOURCE);
+  command_processor_.SubmitBarriers();
+  u64 offset = 0;
+  for (const auto& [address_dwords, size] : ranges) {
+    if (!size) continue;
+    command_processor_.deferred_command_list().CopyBufferRegion(
+        slot.buffer.Get(), offset, shared_memory.buffer(), u64{address_dwords} * 4, size);
+    offset += size;
+  }
+  slot.copy_submission = command_processor_.current_submission();
+}
+
+bool Readback::EnsureDownscaleBuffer(u32 length) {
+  const u64 size = BufferSizeFor(length);
+  if (downscale_buffer_ && downscale_buffer_->GetDesc().Width >= size) return true;
+  ComPtr<ID3D12Resource> buffer = CreateBuffer(
+      command_processor_.provider(), D3D12_HEAP_TYPE_DEFAULT, size,
+      D3D12_RESOURCE_STATE_UNORDERED_ACCESS, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
+  if (!buffer) {
+    QEL_LOG_ERROR(log::gpu, "Failed to create a {} MB resolve downscale buffer", size / kMiB);
+    return false;
+  }
+  command_processor_.ReleaseAfterCurrentSubmission(
+      std::exchange(downscale_buffer_, buffer).Detach());
+  return true;
+}
+
+bool Readback::CopyFromScaledMemory(Slot& slot, u32 address, u32 length, u32 pixel_size_log2) {
+  D3D12TextureCache& texture_cache = command_processor_.texture_cache();
+  const DownscaleConstants constants{texture_cache.draw_resolution_scale_x(),
+                                     texture_cache.draw_resolution_scale_y(), pixel_size_log2,
+                                     length >> (pixel_size_log2 + kTilePixelsLog2),
+                                     FLAGS_readback_resolve_half_pixel_offset_storage_()};
+  DescriptorHandlePair views[2];
+  const auto& [source, dest] = views;
+  // The resolve's own range starts at the destination texture, which can be before `address`.
+  if (!downscale_pipeline_ ||
+      constants.tile_count > D3D12_CS_DISPATCH_MAX_THREAD_GROUPS_PER_DIMENSION ||
+      !texture_cache.MakeScaledResolveRangeCurrent(address, length, 0) ||
+      !EnsureDownscaleBuffer(length) ||
+      !command_processor_.RequestOneUseSingleViewDescriptors(std::size(views), views)) {
+    return false;
+  }
+  ID3D12Resource* const buffer = downscale_buffer_.Get();
+  texture_cache.CreateCurrentScaledResolveRangeUintPow2SRV(source.cpu, 2);
+  util::CreateBufferRawUAV(command_processor_.device(), dest.cpu, buffer, length);
+  texture_cache.TransitionCurrentScaledResolveRange(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
+  command_processor_.SubmitBarriers();
+
+  DeferredCommandList& commands = command_processor_.deferred_command_list();
+  command_processor_.SetExternalPipeline(downscale_pipeline_.Get());
+  commands.SetComputeRootSignature(downscale_root_signature_.Get());
+  commands.SetComputeRoot32BitConstants(kDownscaleConstants, sizeof(constants) / sizeof(u32),
+                                        &constants, 0);
+  commands.SetComputeRootDescriptorTable(kDownscaleSource, source.gpu);
+  commands.SetComputeRootDescriptorTable(kDownscaleDest, dest.gpu);
+  commands.Dispatch(constants.tile_count, 1, 1);
+
+  command_processor_.PushTransitionBarrier(buffer, D3D12_RESOURCE_STATE_UNORDERED_ACCESS,
+                                           D3D12_RESOURCE_STATE_COPY_SOURCE);
+  command_processor_.SubmitBarriers();
+  commands.CopyBufferRegion(slot.buffer.Get(), 0, buffer, 0, length);
+  command_processor_.PushTransitionBarrier(buffer, D3D12_RESOURCE_STATE_COPY_SOURCE,
+                                           D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
+  slot.copy_submission = command_processor_.current_submission();
+  return true;
+}
+
+void Readback::WriteGuestMemory(const Slot& slot, Ranges ranges) const {
+  const u8* source = slot.mapping;
+  for (const auto& [address_dwords, size] : ranges) {
+    // The physical view is never write-protected, so this does not invalidate the GPU's copy.
+    if (u8* dest = TranslatePhysicalRange<u8>(memory_, address_dwords * 4, size, "Readback"))
+      std::memcpy(dest, source, size);
+    source += size;
+  }
+}
+
+}  // namespace qel::graphics::d3d12

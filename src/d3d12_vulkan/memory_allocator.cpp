@@ -1,0 +1,2 @@
+#define VMA_IMPLEMENTATION
+#include "d3d12_vulkan/memory_allocator.h"

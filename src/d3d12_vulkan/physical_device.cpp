@@ -1,0 +1,199 @@
+#include "d3d12_vulkan/physical_device.h"
+
+#include <algorithm>
+#include <string_view>
+
+namespace qel::d3d12_vulkan {
+namespace {
+
+constexpr const char* kRequiredExtensions[] = {
+    VK_KHR_PUSH_DESCRIPTOR_EXTENSION_NAME,
+    VK_EXT_CUSTOM_BORDER_COLOR_EXTENSION_NAME,
+    VK_EXT_DEPTH_CLIP_ENABLE_EXTENSION_NAME,
+    VK_EXT_ROBUSTNESS_2_EXTENSION_NAME,
+};
+
+// The chain of feature structures, for the query and for device creation.
+struct Features {
+  explicit Features(bool with_interlock) {
+    if (with_interlock) border.pNext = &interlock;
+  }
+  Features(const Features&) = delete;
+
+  void ForEachRequired(auto visit) {
+#define REQUIRE_FEATURE(group, name) visit(#name, group.name)
+    REQUIRE_FEATURE(core.features, depthBiasClamp);
+    REQUIRE_FEATURE(core.features, depthClamp);
+    REQUIRE_FEATURE(core.features, fillModeNonSolid);
+    REQUIRE_FEATURE(core.features, fragmentStoresAndAtomics);
+    REQUIRE_FEATURE(core.features, fullDrawIndexUint32);
+    REQUIRE_FEATURE(core.features, geometryShader);
+    REQUIRE_FEATURE(core.features, independentBlend);
+    REQUIRE_FEATURE(core.features, occlusionQueryPrecise);
+    REQUIRE_FEATURE(core.features, robustBufferAccess);
+    REQUIRE_FEATURE(core.features, sampleRateShading);
+    REQUIRE_FEATURE(core.features, samplerAnisotropy);
+    REQUIRE_FEATURE(core.features, shaderClipDistance);
+    REQUIRE_FEATURE(core.features, shaderCullDistance);
+    REQUIRE_FEATURE(core.features, shaderSampledImageArrayDynamicIndexing);
+    REQUIRE_FEATURE(core.features, shaderStorageImageExtendedFormats);
+    REQUIRE_FEATURE(core.features, shaderStorageImageReadWithoutFormat);
+    REQUIRE_FEATURE(core.features, shaderStorageImageWriteWithoutFormat);
+    REQUIRE_FEATURE(core.features, tessellationShader);
+    REQUIRE_FEATURE(core.features, textureCompressionBC);
+    REQUIRE_FEATURE(core.features, vertexPipelineStoresAndAtomics);
+    REQUIRE_FEATURE(v11, shaderDrawParameters);
+    REQUIRE_FEATURE(v12, descriptorBindingPartiallyBound);
+    REQUIRE_FEATURE(v12, descriptorBindingSampledImageUpdateAfterBind);
+    REQUIRE_FEATURE(v12, descriptorBindingUpdateUnusedWhilePending);
+    REQUIRE_FEATURE(v12, descriptorBindingVariableDescriptorCount);
+    REQUIRE_FEATURE(v12, runtimeDescriptorArray);
+    REQUIRE_FEATURE(v12, samplerMirrorClampToEdge);
+    REQUIRE_FEATURE(v12, timelineSemaphore);
+    REQUIRE_FEATURE(v13, dynamicRendering);
+    REQUIRE_FEATURE(v13, maintenance4);
+    REQUIRE_FEATURE(v13, shaderDemoteToHelperInvocation);
+    REQUIRE_FEATURE(v13, shaderTerminateInvocation);
+    REQUIRE_FEATURE(v13, synchronization2);
+    REQUIRE_FEATURE(robustness, nullDescriptor);
+    REQUIRE_FEATURE(robustness, robustBufferAccess2);
+    REQUIRE_FEATURE(robustness, robustImageAccess2);
+    REQUIRE_FEATURE(depth_clip, depthClipEnable);
+    REQUIRE_FEATURE(border, customBorderColors);
+    REQUIRE_FEATURE(border, customBorderColorWithoutFormat);
+#undef REQUIRE_FEATURE
+  }
+
+  VkPhysicalDeviceFragmentShaderInterlockFeaturesEXT interlock = {
+      VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_FRAGMENT_SHADER_INTERLOCK_FEATURES_EXT};
+  VkPhysicalDeviceCustomBorderColorFeaturesEXT border = {
+      VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_CUSTOM_BORDER_COLOR_FEATURES_EXT};
+  VkPhysicalDeviceDepthClipEnableFeaturesEXT depth_clip = {
+      VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_DEPTH_CLIP_ENABLE_FEATURES_EXT, &border};
+  VkPhysicalDeviceRobustness2FeaturesEXT robustness = {
+      VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_ROBUSTNESS_2_FEATURES_EXT, &depth_clip};
+  VkPhysicalDeviceVulkan13Features v13 = {VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_VULKAN_1_3_FEATURES,
+                                          &robustness};
+  VkPhysicalDeviceVulkan12Features v12 = {VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_VULKAN_1_2_FEATURES,
+                                          &v13};
+  VkPhysicalDeviceVulkan11Features v11 = {VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_VULKAN_1_1_FEATURES,
+                                          &v12};
+  VkPhysicalDeviceFeatures2 core = {VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_FEATURES_2, &v11};
+};
+
+void Require(PhysicalDevice& device, const char* what, bool is_met) {
+  if (!is_met) device.missing.emplace_back(what);
+}
+
+void InspectExtensions(const VulkanApi& vk, PhysicalDevice& device) {
+  const auto extensions = Enumerate<VkExtensionProperties>(vk.EnumerateDeviceExtensionProperties,
+                                                           device.handle, nullptr);
+  const auto has = [&](std::string_view name) {
+    return std::ranges::any_of(
+        extensions, [&](const auto& extension) { return name == extension.extensionName; });
+  };
+  for (const char* name : kRequiredExtensions) Require(device, name, has(name));
+  device.has_swap_chain = has(VK_KHR_SWAPCHAIN_EXTENSION_NAME);
+  device.has_stencil_export = has(VK_EXT_SHADER_STENCIL_EXPORT_EXTENSION_NAME);
+  device.has_interlock = has(VK_EXT_FRAGMENT_SHADER_INTERLOCK_EXTENSION_NAME);
+}
+
+void InspectFeatures(const VulkanApi& vk, PhysicalDevice& device) {
+  Features features(device.has_interlock);
+  vk.GetPhysicalDeviceFeatures2(device.handle, &features.core);
+  features.ForEachRequired([&](const char* name, VkBool32 value) { Require(device, name, value); });
+  device.has_interlock = features.interlock.fragmentShaderPixelInterlock;
+}
+
+void InspectLimits(const VulkanApi& vk, PhysicalDevice& device) {
+  VkPhysicalDevicePushDescriptorPropertiesKHR push = {
+      VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_PUSH_DESCRIPTOR_PROPERTIES_KHR};
+  VkPhysicalDeviceVulkan13Properties v13 = {VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_VULKAN_1_3_PROPERTIES,
+                                            &push};
+  VkPhysicalDeviceVulkan12Properties v12 = {VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_VULKAN_1_2_PROPERTIES,
+                                            &v13};
+  VkPhysicalDeviceVulkan11Properties v11 = {VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_VULKAN_1_1_PROPERTIES,
+                                            &v12};
+  VkPhysicalDeviceProperties2 core = {VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_PROPERTIES_2, &v11};
+  vk.GetPhysicalDeviceProperties2(device.handle, &core);
+  const VkPhysicalDeviceLimits& limits = core.properties.limits;
+
+  Require(device, "2^27 texel buffer elements",
+          limits.maxTexelBufferElements >= kMaxTexelBufferElements);
+  Require(device, "16-byte texel buffer alignment", limits.minTexelBufferOffsetAlignment <= 16);
+  Require(device, "32 push descriptors", push.maxPushDescriptors >= kMaxPushedDescriptors);
+  Require(device, "262144 update-after-bind images",
+          v12.maxPerStageDescriptorUpdateAfterBindSampledImages >=
+              kMaxViewHeapSize + kMaxPushedDescriptors);
+  Require(device, "2048 update-after-bind samplers",
+          v12.maxPerStageDescriptorUpdateAfterBindSamplers >=
+              kMaxSamplerHeapSize + kMaxPushedDescriptors);
+  Require(device, "shaderSignedZeroInfNanPreserveFloat32",
+          v12.shaderSignedZeroInfNanPreserveFloat32);
+
+  device.max_buffer_size = std::min(v11.maxMemoryAllocationSize, v13.maxBufferSize);
+  device.has_denorm_flush = v12.shaderDenormFlushToZeroFloat32;
+
+  const bool is_lavapipe = v12.driverID == VK_DRIVER_ID_MESA_LLVMPIPE;
+  device.has_ordered_fragments = device.has_interlock || is_lavapipe;
+  // Lavapipe's D24 returns over a third of all values off by one.
+  VkFormatProperties d24s8;
+  vk.GetPhysicalDeviceFormatProperties(device.handle, VK_FORMAT_D24_UNORM_S8_UINT, &d24s8);
+  device.has_exact_d24s8 = !is_lavapipe && (d24s8.optimalTilingFeatures &
+                                            VK_FORMAT_FEATURE_DEPTH_STENCIL_ATTACHMENT_BIT);
+}
+
+void InspectQueues(const VulkanApi& vk, PhysicalDevice& device) {
+  constexpr VkQueueFlags kNeeded = VK_QUEUE_GRAPHICS_BIT | VK_QUEUE_COMPUTE_BIT;
+  const auto families =
+      Enumerate<VkQueueFamilyProperties>(vk.GetPhysicalDeviceQueueFamilyProperties, device.handle);
+  const auto family = std::ranges::find_if(
+      families, [](const auto& candidate) { return (candidate.queueFlags & kNeeded) == kNeeded; });
+  Require(device, "a graphics and compute queue", family != families.end());
+  device.queue_family = u32(family - families.begin());
+}
+
+}  // namespace
+
+PhysicalDevice PhysicalDevice::Inspect(const VulkanApi& vk, VkPhysicalDevice handle) {
+  PhysicalDevice device = {handle};
+  vk.GetPhysicalDeviceProperties(handle, &device.properties);
+  Require(device, "Vulkan 1.3", device.properties.apiVersion >= VK_API_VERSION_1_3);
+  InspectExtensions(vk, device);
+  // The other queries name structures that only exist with that version and those extensions.
+  if (!device.is_fit()) return device;
+  InspectFeatures(vk, device);
+  InspectLimits(vk, device);
+  InspectQueues(vk, device);
+  return device;
+}
+
+VkDevice PhysicalDevice::CreateDevice(const VulkanApi& vk) const {
+  std::vector<const char*> extensions(std::begin(kRequiredExtensions),
+                                      std::end(kRequiredExtensions));
+  if (has_swap_chain) extensions.push_back(VK_KHR_SWAPCHAIN_EXTENSION_NAME);
+  if (has_stencil_export) extensions.push_back(VK_EXT_SHADER_STENCIL_EXPORT_EXTENSION_NAME);
+  if (has_interlock) extensions.push_back(VK_EXT_FRAGMENT_SHADER_INTERLOCK_EXTENSION_NAME);
+
+  Features features(has_interlock);
+  features.ForEachRequired([](const char*, VkBool32& value) { value = VK_TRUE; });
+  features.interlock.fragmentShaderPixelInterlock = has_interlock;
+
+  const float priority = 1;
+  const VkDeviceQueueCreateInfo queue = {.sType = VK_STRUCTURE_TYPE_DEVICE_QUEUE_CREATE_INFO,
+                                         .queueFamilyIndex = queue_family,
+                                         .queueCount = 1,
+                                         .pQueuePriorities = &priority};
+  const VkDeviceCreateInfo info = {.sType = VK_STRUCTURE_TYPE_DEVICE_CREATE_INFO,
+                                   .pNext = &features.core,
+                                   .queueCreateInfoCount = 1,
+                                   .pQueueCreateInfos = &queue,
+                                   .enabledExtensionCount = u32(extensions.size()),
+                                   .ppEnabledExtensionNames = extensions.data()};
+  VkDevice device;
+  return Succeeded(vk.CreateDevice(handle, &info, nullptr, &device), "create a device")
+             ? device
+             : VK_NULL_HANDLE;
+}
+
+}  // namespace qel::d3d12_vulkan

@@ -1,0 +1,128 @@
+#include "d3d12_vulkan/storage.h"
+
+#include <qel/bits.h>
+
+#include <algorithm>
+#include <bit>
+
+#include "d3d12_vulkan/memory_allocator.h"
+
+namespace qel::d3d12_vulkan {
+namespace {
+
+VmaAllocationCreateInfo DescribeMemory(D3D12_HEAP_TYPE heap) {
+  if (heap == D3D12_HEAP_TYPE_DEFAULT)
+    return {.preferredFlags = VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT};
+  return {
+      .flags =
+          VMA_ALLOCATION_CREATE_MAPPED_BIT |
+          VmaAllocationCreateFlags(heap == D3D12_HEAP_TYPE_READBACK
+                                       ? VMA_ALLOCATION_CREATE_HOST_ACCESS_RANDOM_BIT
+                                       : VMA_ALLOCATION_CREATE_HOST_ACCESS_SEQUENTIAL_WRITE_BIT),
+      .usage = VMA_MEMORY_USAGE_AUTO_PREFER_HOST,
+      .requiredFlags = VK_MEMORY_PROPERTY_HOST_VISIBLE_BIT | VK_MEMORY_PROPERTY_HOST_COHERENT_BIT};
+}
+
+VkImageUsageFlags ToImageUsage(D3D12_RESOURCE_FLAGS flags) {
+  VkImageUsageFlags usage = VK_IMAGE_USAGE_TRANSFER_SRC_BIT | VK_IMAGE_USAGE_TRANSFER_DST_BIT |
+                            VK_IMAGE_USAGE_SAMPLED_BIT;
+  if (flags & D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET) usage |= VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT;
+  if (flags & D3D12_RESOURCE_FLAG_ALLOW_DEPTH_STENCIL)
+    usage |= VK_IMAGE_USAGE_DEPTH_STENCIL_ATTACHMENT_BIT;
+  if (flags & D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS) usage |= VK_IMAGE_USAGE_STORAGE_BIT;
+  return usage;
+}
+
+}  // namespace
+
+std::shared_ptr<Buffer> Buffer::Create(const LogicalDevice& device, u64 size,
+                                       D3D12_HEAP_TYPE heap) {
+  const VkBufferCreateInfo info = {
+      .sType = VK_STRUCTURE_TYPE_BUFFER_CREATE_INFO,
+      .size = round_up(size, 4),  // vkCmdFillBuffer writes whole words.
+      .usage = VK_BUFFER_USAGE_TRANSFER_SRC_BIT | VK_BUFFER_USAGE_TRANSFER_DST_BIT |
+               VK_BUFFER_USAGE_UNIFORM_TEXEL_BUFFER_BIT | VK_BUFFER_USAGE_STORAGE_TEXEL_BUFFER_BIT |
+               VK_BUFFER_USAGE_UNIFORM_BUFFER_BIT | VK_BUFFER_USAGE_INDEX_BUFFER_BIT |
+               VK_BUFFER_USAGE_VERTEX_BUFFER_BIT};
+  const VmaAllocationCreateInfo memory = DescribeMemory(heap);
+  auto buffer = std::make_shared<Buffer>(device);
+  VmaAllocationInfo allocation;
+  if (!Succeeded(vmaCreateBuffer(device.allocator(), &info, &memory, &buffer->handle_,
+                                 &buffer->allocation_, &allocation),
+                 "create a buffer")) {
+    return nullptr;
+  }
+  buffer->size_ = size;
+  if (heap != D3D12_HEAP_TYPE_DEFAULT) buffer->mapping_ = static_cast<u8*>(allocation.pMappedData);
+  return buffer;
+}
+
+Buffer::~Buffer() { vmaDestroyBuffer(device_.allocator(), handle_, allocation_); }
+
+ImageShape::ImageShape(const PhysicalDevice& device, const D3D12_RESOURCE_DESC& desc)
+    : format(GetFormat(device, desc.Format)) {
+  const bool is_3d = desc.Dimension == D3D12_RESOURCE_DIMENSION_TEXTURE3D;
+  info = {.sType = VK_STRUCTURE_TYPE_IMAGE_CREATE_INFO,
+          .imageType = is_3d ? VK_IMAGE_TYPE_3D : VK_IMAGE_TYPE_2D,
+          .format = format.vulkan,
+          .extent = {u32(std::min<u64>(desc.Width, UINT32_MAX)), desc.Height,
+                     is_3d ? desc.DepthOrArraySize : 1u},
+          .mipLevels = desc.MipLevels,
+          .arrayLayers = is_3d ? 1u : desc.DepthOrArraySize,
+          .samples = VkSampleCountFlagBits(desc.SampleDesc.Count),
+          .usage = ToImageUsage(desc.Flags)};
+  if (format.kind == FormatKind::kTypeless) info.flags |= VK_IMAGE_CREATE_MUTABLE_FORMAT_BIT;
+  // A description does not say whether a cube view will follow.
+  if (info.arrayLayers == 6 && info.extent.width == info.extent.height &&
+      desc.SampleDesc.Count == 1) {
+    info.flags |= VK_IMAGE_CREATE_CUBE_COMPATIBLE_BIT;
+  }
+}
+
+VkSampleCountFlags ImageShape::QuerySampleCounts(const LogicalDevice& device) const {
+  VkImageFormatProperties limits;
+  if (!format || device.vk().GetPhysicalDeviceImageFormatProperties(
+                     device.physical().handle, info.format, info.imageType, info.tiling, info.usage,
+                     info.flags, &limits) != VK_SUCCESS) {
+    return 0;
+  }
+  const auto is_within = [](u32 value, u32 limit) { return value >= 1 && value <= limit; };
+  const auto [width, height, depth] = info.extent;
+  const bool fits = is_within(width, limits.maxExtent.width) &&
+                    is_within(height, limits.maxExtent.height) &&
+                    is_within(depth, limits.maxExtent.depth) &&
+                    is_within(info.arrayLayers, limits.maxArrayLayers) &&
+                    is_within(info.mipLevels, std::bit_width(std::max({width, height, depth}))) &&
+                    is_pow2(u32(info.samples));
+  return fits ? limits.sampleCounts : 0;
+}
+
+u32 ImageShape::subresource_count() const {
+  return info.mipLevels * info.arrayLayers * std::popcount(format.aspects());
+}
+
+VkImageSubresourceLayers ImageShape::GetSubresource(u32 index) const {
+  VkImageAspectFlags aspect = VK_IMAGE_ASPECT_COLOR_BIT;
+  if (!format.is_color()) {
+    aspect = index < info.mipLevels * info.arrayLayers ? VK_IMAGE_ASPECT_DEPTH_BIT
+                                                       : VK_IMAGE_ASPECT_STENCIL_BIT;
+  }
+  return {aspect, index % info.mipLevels, index / info.mipLevels % info.arrayLayers, 1};
+}
+
+VkExtent3D ImageShape::GetMipExtent(u32 mip) const {
+  const auto [width, height, depth] = info.extent;
+  return {std::max(width >> mip, 1u), std::max(height >> mip, 1u), std::max(depth >> mip, 1u)};
+}
+
+std::shared_ptr<Image> Image::Create(const LogicalDevice& device, const ImageShape& shape) {
+  const VmaAllocationCreateInfo memory = DescribeMemory(D3D12_HEAP_TYPE_DEFAULT);
+  auto image = std::make_shared<Image>(device, shape);
+  const VkResult result = vmaCreateImage(device.allocator(), &shape.info, &memory, &image->handle_,
+                                         &image->allocation_, nullptr);
+  return Succeeded(result, "create an image") ? image : nullptr;
+}
+
+Image::~Image() { vmaDestroyImage(device_.allocator(), handle_, allocation_); }
+
+}  // namespace qel::d3d12_vulkan

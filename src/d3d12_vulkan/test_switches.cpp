@@ -1,0 +1,40 @@
+#include "d3d12_vulkan/test_switches.h"
+
+#include <qel/logging.h>
+#include <qel/platform/env.h>
+
+#include <charconv>
+#include <ranges>
+
+namespace qel::d3d12_vulkan {
+
+std::optional<TestSwitches> TestSwitches::Read() {
+  const std::optional<std::string> text = platform::env::get("QEL_D3D12_TEST");
+  if (!text) return std::nullopt;
+
+  TestSwitches switches;
+  for (const auto part : std::views::split(*text, ',')) {
+    const std::string_view word(part.begin(), part.end());
+    const std::string_view name = word.substr(0, word.find('='));
+    if (name == "validate") {
+      switches.validate = true;
+    } else if (name == "validate_sync") {
+      switches.validate_sync = true;
+    } else if (name == "unfit_adapter") {
+      switches.unfit_adapter = true;
+    } else if (name == "deny_unaligned_blocks") {
+      switches.deny_unaligned_blocks = true;
+    } else if (name == "fail_pipelines") {
+      switches.fail_pipelines = true;
+    } else if (name == "lose_device") {
+      u64& count = switches.lose_device.emplace(0);
+      if (name != word)
+        std::from_chars(word.data() + name.size() + 1, word.data() + word.size(), count);
+    } else if (!name.empty()) {
+      QEL_FATAL("QEL_D3D12_TEST has the unknown switch '{}'", word);
+    }
+  }
+  return switches;
+}
+
+}  // namespace qel::d3d12_vulkan

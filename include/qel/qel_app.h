@@ -2,6 +2,7 @@
 
 #include <qel/image_info.h>
 #include <qel/runtime.h>
+#include <qel/ui/overlay/achievement_notification.h>
 #include <qel/ui/windowed_app.h>
 
 #include <filesystem>
@@ -12,7 +13,14 @@ namespace qel::thread {
 class Thread;
 }
 
+namespace qel::ui {
+class GameWindow;
+class Overlays;
+}  // namespace qel::ui
+
 namespace qel {
+
+class LogCaptureSink;
 
 // The folders that the runtime works with. Each has a configuration variable of the same name.
 struct PathConfig {
@@ -23,9 +31,9 @@ struct PathConfig {
   std::filesystem::path metadata_root;
 };
 
-// A recompiled game as a program: it sets the runtime up, runs the game's main thread and ends with
-// it. A game's own class derives from this one and overrides hooks, which run on the UI thread in
-// the order in which they stand here.
+// A recompiled game as a program: it opens the window, sets the runtime up, runs the game's main
+// thread and ends with it. A game's own class derives from this one and overrides hooks, which run
+// on the UI thread in the order in which they stand here.
 class QelApp : public ui::WindowedApp {
  public:
   QelApp(ui::WindowedAppContext& app_context, std::string name, const PPCImageInfo& image_info);
@@ -38,6 +46,15 @@ class QelApp : public ui::WindowedApp {
   virtual void OnPostInitLogging() {}
   virtual void OnConfigurePaths(PathConfig& /*paths*/) {}
   virtual void OnPreSetup(RuntimeConfig& /*config*/) {}
+
+  // These three are called only if there are overlays, which takes a window and a GPU plug-in.
+  // Returning null from the first two leaves the game without that dialog.
+  virtual std::unique_ptr<ui::AchievementNotificationDialog> CreateAchievementNotificationDialog();
+  // Called each time the player opens the list.
+  virtual std::unique_ptr<ui::ImGuiDialog> CreateAchievementsOverlay();
+  // For the game's own dialogs. The drawer outlives the members of a derived class.
+  virtual void OnCreateDialogs(ui::ImGuiDrawer* /*drawer*/) {}
+
   // `xex_image` is the guest path of the game's executable.
   virtual void OnLoadXexImage(std::string& /*xex_image*/) {}
   virtual void OnPostLoadXexImage() {}
@@ -48,13 +65,28 @@ class QelApp : public ui::WindowedApp {
 
   // Null before OnPreSetup.
   Runtime* runtime() const { return runtime_.get(); }
+  // Null without a display, or with `headless`.
+  ui::Window* window() const;
+  // Null without overlays.
+  ui::ImGuiDrawer* imgui_drawer() const;
+  ui::ImmediateDrawer* immediate_drawer() const;
 
  private:
+  void OpenWindow();
+  bool SetupRuntime(const PathConfig& paths);
+  void SetupOverlays();
+  bool LoadGame(const PathConfig& paths);
+  bool LaunchGame();
   // Ends what runs of the game, and the watcher with it.
   void EndGame();
+  // Lets go of everything in the runtime, and shuts it down.
+  void Shutdown();
 
   const PPCImageInfo& image_info_;
+  std::shared_ptr<LogCaptureSink> captured_log_;
+  std::unique_ptr<ui::GameWindow> window_;
   std::unique_ptr<Runtime> runtime_;
+  std::unique_ptr<ui::Overlays> overlays_;
   system::object_ref<system::XThread> main_thread_;
   // Quits the UI thread's loop when the game's main thread has ended.
   std::unique_ptr<thread::Thread> main_thread_watcher_;

@@ -11,11 +11,12 @@ namespace qel::ui {
 class ConsoleAppContext final : public WindowedAppContext {
  public:
   // Runs what others post, until the context quits.
-  void RunMainLoop() {
+  int RunMainMessageLoop() {
     while (!HasQuitFromUIThread()) {
       thread::Wait(wake_.get(), false, std::chrono::milliseconds::max());
       ExecutePendingFunctionsFromUIThread();
     }
+    return 0;
   }
 
  private:

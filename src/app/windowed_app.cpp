@@ -3,7 +3,9 @@
 #include <qel/log_config.h>
 #include <qel/path.h>
 #include <qel/platform/termination_signal.h>
+#include <qel/ui/flags.h>
 #include <qel/ui/windowed_app.h>
+#include <qel/ui/windowed_app_context_sdl.h>
 
 #include <cstdlib>
 #include <exception>
@@ -38,10 +40,28 @@ void StartLogging(const std::string& name, const std::filesystem::path& config_f
   RegisterLogLevelCallback();
 }
 
+using AppFactory = std::unique_ptr<WindowedApp> (*)(WindowedAppContext& app_context);
+
+template <typename Context>
+int RunApp(Context& context, AppFactory create, const std::filesystem::path& config_file) {
+  const platform::TerminationSignal termination(
+      [&] { context.CallInUIThreadDeferred([&] { context.QuitFromUIThread(); }); });
+  try {
+    const std::unique_ptr<WindowedApp> app = create(context);
+    app->set_config_file(config_file);
+    if (!app->Start()) return EXIT_FAILURE;
+    const int loop_result = context.RunMainMessageLoop();
+    const int app_result = app->Stop();
+    return loop_result != 0 ? loop_result : app_result;
+  } catch (const std::exception& error) {
+    QEL_LOG_ERROR(log::core, "{}", error.what());
+    return EXIT_FAILURE;
+  }
+}
+
 }  // namespace
 
-int RunWindowedApp(int argc, char** argv, const std::string& name,
-                   std::unique_ptr<WindowedApp> (*create)(WindowedAppContext& app_context)) {
+int RunWindowedApp(int argc, char** argv, const std::string& name, AppFactory create) {
   const std::filesystem::path config_file =
       filesystem::GetExecutableFolder() / to_path(name + ".toml");
   cvar::Init(argc, argv);
@@ -50,18 +70,13 @@ int RunWindowedApp(int argc, char** argv, const std::string& name,
   cvar::FinalizeInit();
   StartLogging(name, config_file);
 
-  ConsoleAppContext app_context;
-  const platform::TerminationSignal termination(
-      [&] { app_context.CallInUIThreadDeferred([&] { app_context.QuitFromUIThread(); }); });
-  const std::unique_ptr<WindowedApp> app = create(app_context);
-  try {
-    if (!app->Start()) return EXIT_FAILURE;
-    app_context.RunMainLoop();
-    return app->Stop();
-  } catch (const std::exception& error) {
-    QEL_LOG_ERROR(log::core, "{}", error.what());
-    return EXIT_FAILURE;
+  if (!FLAGS_headless_storage_()) {
+    SDLWindowedAppContext context;
+    if (context.Initialize()) return RunApp(context, create, config_file);
+    QEL_LOG_WARN(log::core, "No display could be opened; running without a window");
   }
+  ConsoleAppContext context;
+  return RunApp(context, create, config_file);
 }
 
 }  // namespace qel::ui

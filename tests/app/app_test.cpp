@@ -7,9 +7,9 @@
 #include <thread>
 #include <vector>
 
+#include "app/console_app_context.h"
 #include "system/image_fixture.h"
 #include "temp_dir.h"
-#include "app/console_app_context.h"
 
 namespace {
 
@@ -74,7 +74,7 @@ TEST_CASE_METHOD(Fixture, "a game's hooks run in order, and its result is the pr
     ui::ConsoleAppContext context;
     Game game(context, image, folder);
     REQUIRE(game.Start());
-    context.RunMainLoop();
+    context.RunMainMessageLoop();
     CHECK(game.Stop() % 256 == host);
     CHECK(game.steps ==
           Steps{"logging", "paths", "pre-setup", "load", "loaded", "ready", "shutdown"});
@@ -113,7 +113,7 @@ TEST_CASE("work for the UI thread runs there once, in order, until it quits") {
         context.QuitFromUIThread();
       });
     });
-    context.RunMainLoop();
+    context.RunMainMessageLoop();
     CHECK_FALSE(context.CallInUIThreadDeferred([&] { done += 'f'; }));
   }
   CHECK(done == "bacde");

@@ -6,6 +6,8 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -24,10 +26,13 @@ struct AchievementInfo {
 
 struct AchievementEvent {
   AchievementInfo info;
-  u64 unlock_time;
+  u64 unlock_time;  // 0 if it is locked
 };
 
 enum class AchievementUnlockResult { Unlocked, AlreadyUnlocked, UnknownAchievement };
+
+// Whether an unlock also runs the notification callbacks, which tell the player.
+enum class AchievementNotification { Show, Silent };
 
 // The running title's achievements, and which of them are unlocked since when. Times count 100 ns
 // since 1601. Any thread may call it; callbacks run on the thread that unlocks, without a lock.
@@ -35,13 +40,19 @@ class AchievementManager {
  public:
   using Callback = std::function<void(const AchievementEvent&)>;
 
-  // Of two with the same id, the later one counts; id 0 is refused. What was unlocked stays so.
+  // Adds an achievement, or updates the one with its id in place. Returns false for id 0.
+  bool RegisterAchievement(AchievementInfo achievement);
+  void RegisterAchievements(std::span<const AchievementInfo> achievements);
+  // Registers these in an emptied list. What was unlocked stays so.
   void ReplaceAchievements(std::vector<AchievementInfo> achievements);
   // Adds what a file describes, and changes what is known already. False when it describes nothing.
   bool LoadMetadataFile(const std::filesystem::path& path);
   std::vector<AchievementInfo> ListAchievements() const;
+  std::optional<AchievementInfo> FindAchievement(u32 id) const;
 
-  AchievementUnlockResult UnlockAchievement(u32 id);
+  AchievementUnlockResult UnlockAchievement(u32 id, AchievementNotification mode);
+  // Runs the notification callbacks without unlocking anything. Returns false for an unknown id.
+  bool ShowAchievementNotification(u32 id);
   bool IsUnlocked(u32 id) const { return GetUnlockTime(id) != 0; }
   // 0 when it is locked.
   u64 GetUnlockTime(u32 id) const;
@@ -50,16 +61,23 @@ class AchievementManager {
   // unlock is written at once. An empty path keeps them for this run only.
   void SetUnlockSavePath(std::filesystem::path path);
   void LoadUnlockState();
+  void SaveUnlockState() const;
 
-  // Gives a number for the callback, or 0 when there is none.
+  // Both return the callback's handle, or 0 for an empty callback.
   u64 RegisterUnlockCallback(Callback callback);
+  u64 RegisterNotificationCallback(Callback callback);
+  // A dispatch that is already running may still call it once.
+  void UnregisterCallback(u64 handle);
 
  private:
-  // These want the lock.
-  AchievementInfo* Find(u32 id);
+  using CallbackMap = std::map<u64, Callback>;
+
+  // These need the lock.
+  const AchievementInfo* Find(u32 id) const;
   bool Register(AchievementInfo achievement);
 
-  void SaveUnlockState() const;
+  u64 AddCallback(CallbackMap& callbacks, Callback callback);
+  void DispatchCallbacks(const CallbackMap& callbacks, const AchievementEvent& event) const;
 
   // Held while the file is written, and taken before the other one.
   mutable std::mutex save_mutex_;
@@ -68,7 +86,15 @@ class AchievementManager {
   std::vector<AchievementInfo> achievements_;
   std::map<u32, u64> unlock_times_;
   std::filesystem::path unlock_save_path_;
-  std::vector<Callback> unlock_callbacks_;
+  CallbackMap unlock_callbacks_;
+  CallbackMap notification_callbacks_;
+  u64 next_callback_handle_ = 1;
 };
+
+// For a game's own code: these use the running kernel's manager, and return false without one.
+bool RegisterAchievement(AchievementInfo achievement);
+// Returns true only if this call unlocked it.
+bool UnlockAchievement(u32 id, bool show_notification);
+bool IsAchievementUnlocked(u32 id);
 
 }  // namespace qel::system

@@ -2,6 +2,7 @@
 
 #include <qel/ui/windowed_app_context.h>
 
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <utility>
@@ -25,14 +26,19 @@ class WindowedApp {
 
   WindowedAppContext& app_context() const { return app_context_; }
   const std::string& name() const { return name_; }
+  // The file that the configuration was read from, and that the settings overlay saves to.
+  const std::filesystem::path& config_file() const { return config_file_; }
+  void set_config_file(std::filesystem::path path) { config_file_ = std::move(path); }
 
  private:
   WindowedAppContext& app_context_;
   const std::string name_;
+  std::filesystem::path config_file_;
 };
 
 // The whole of a program's main: reads the configuration variables, starts logging, and runs the
-// app until it quits or is asked to end.
+// app until it quits or is asked to end. Its context is an SDLWindowedAppContext, unless `headless`
+// is set or there is no display.
 int RunWindowedApp(int argc, char** argv, const std::string& name,
                    std::unique_ptr<WindowedApp> (*create)(WindowedAppContext& app_context));
 

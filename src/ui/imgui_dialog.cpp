@@ -1,0 +1,58 @@
+#include <qel/ui/imgui_dialog.h>
+
+#include <utility>
+
+namespace qel::ui {
+namespace {
+
+class MessageBoxDialog final : public ImGuiDialog {
+ public:
+  MessageBoxDialog(ImGuiDrawer* drawer, std::string title, std::string body)
+      : ImGuiDialog(drawer), title_(std::move(title)), body_(std::move(body)) {
+    // ImGui windows need a name; this one is displayed as an empty title.
+    if (title_.empty()) title_ = "##message_box";
+  }
+
+ private:
+  void OnDraw(ImGuiIO&) override {
+    if (!std::exchange(popup_opened_, true)) ImGui::OpenPopup(title_.c_str());
+    if (!ImGui::BeginPopupModal(title_.c_str(), nullptr, ImGuiWindowFlags_AlwaysAutoResize)) {
+      return Close();
+    }
+    ImGui::InputTextMultiline("##body", body_.data(), body_.size() + 1, {600, 0},
+                              ImGuiInputTextFlags_ReadOnly | ImGuiInputTextFlags_AutoSelectAll);
+    if (ImGui::Button("OK")) {
+      ImGui::CloseCurrentPopup();
+      Close();
+    }
+    ImGui::EndPopup();
+  }
+
+  bool popup_opened_ = false;
+  std::string title_;
+  std::string body_;
+};
+
+}  // namespace
+
+ImGuiDialog* ImGuiDialog::ShowMessageBox(ImGuiDrawer* drawer, std::string title, std::string body) {
+  return new MessageBoxDialog(drawer, std::move(title), std::move(body));
+}
+
+ImGuiDialog::ImGuiDialog(ImGuiDrawer* drawer) : drawer_(drawer) { drawer_->AddDialog(this); }
+
+ImGuiDialog::~ImGuiDialog() {
+  drawer_->RemoveDialog(this);
+  for (thread::Fence* fence : fences_) fence->Signal();
+}
+
+void ImGuiDialog::Draw() {
+  const std::weak_ptr<ImGuiDialog> self = self_;
+  OnDraw(GetIO());
+  // Something that OnDraw called may have had the owner delete the dialog.
+  if (self.expired() || !close_requested_) return;
+  OnClose();
+  delete this;
+}
+
+}  // namespace qel::ui

@@ -1,0 +1,5 @@
+# Read by ctest before it starts any test: none may open a window on the user's display. VirtualDisplay undoes this for
+# the programs that it starts.
+set(ENV{QEL_HEADLESS} true)
+unset(ENV{DISPLAY})
+unset(ENV{WAYLAND_DISPLAY})

@@ -1,0 +1,48 @@
+#include <qel/system/achievement_manager.h>
+
+#include <catch2/catch_test_macros.hpp>
+
+namespace {
+
+using namespace qel::system;
+using enum AchievementNotification;
+using enum AchievementUnlockResult;
+
+TEST_CASE("registering an achievement again updates it in place") {
+  AchievementManager manager;
+  const AchievementInfo list[] = {{2, "old"}, {0, "refused"}, {1, "other"}};
+  manager.RegisterAchievements(list);
+  CHECK(manager.RegisterAchievement({2, "new"}));
+  CHECK_FALSE(manager.RegisterAchievement({0}));
+  REQUIRE(manager.ListAchievements().size() == 2);
+  CHECK(manager.ListAchievements()[0].label == "new");
+  CHECK(manager.FindAchievement(1).value().label == "other");
+  CHECK_FALSE(manager.FindAchievement(3));
+}
+
+TEST_CASE("callbacks hear of new unlocks, and notifications only of those to show") {
+  AchievementManager manager;
+  manager.ReplaceAchievements({{1, "a"}, {2, "b"}, {3, "c"}});
+  std::string heard;
+  CHECK(manager.RegisterUnlockCallback(nullptr) == 0);
+  const u64 notification = manager.RegisterNotificationCallback([&](const AchievementEvent& event) {
+    heard += (event.unlock_time ? "show:" : "show-locked:") + event.info.label + " ";
+  });
+  // It calls back into the manager, which a held lock would make a deadlock.
+  const u64 unlock = manager.RegisterUnlockCallback([&](const AchievementEvent& event) {
+    heard += "unlock:" + manager.FindAchievement(event.info.id)->label + " ";
+  });
+  CHECK(std::pair(notification, unlock) == std::pair<u64, u64>(1, 2));
+
+  CHECK(manager.UnlockAchievement(1, Show) == Unlocked);
+  CHECK(manager.UnlockAchievement(1, Show) == AlreadyUnlocked);
+  CHECK(manager.UnlockAchievement(9, Show) == UnknownAchievement);
+  CHECK(manager.UnlockAchievement(2, Silent) == Unlocked);
+  CHECK(manager.ShowAchievementNotification(3));
+  CHECK_FALSE(manager.ShowAchievementNotification(9));
+  manager.UnregisterCallback(notification);
+  CHECK(manager.UnlockAchievement(3, Show) == Unlocked);
+  CHECK(heard == "unlock:a show:a unlock:b show-locked:c unlock:c ");
+}
+
+}  // namespace

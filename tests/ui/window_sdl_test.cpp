@@ -1,0 +1,162 @@
+#include "ui/window_sdl.h"
+
+#include <algorithm>
+#include <catch2/catch_test_macros.hpp>
+
+#include "captured_log.h"
+#include "ui/fakes.h"
+#include "virtual_display.h"
+
+namespace {
+
+using namespace qel;
+using namespace qel::ui;
+
+struct Fixture : WindowListener, WindowInputListener {
+  Fixture() {
+    ::setenv("DISPLAY", display.name().c_str(), true);
+    REQUIRE(context.Initialize());
+    window = Window::Create(context, "test");
+    window->AddListener(this);
+    window->AddInputListener(this, 0);
+  }
+
+  // Runs the loop until the events queued so far have been handled, and quits.
+  void HandleQueuedEvents() {
+    context.CallInUIThreadDeferred([this] { context.QuitFromUIThread(); });
+    CHECK(context.RunMainMessageLoop() == 0);
+  }
+  // Leaves only the events that the test causes.
+  void OpenQuietly() {
+    REQUIRE(window->Open());
+    SDL_SyncWindow(sdl_window());
+    SDL_SetEventEnabled(SDL_EVENT_WINDOW_EXPOSED, false);
+  }
+  SDL_Window* sdl_window() const {
+    return static_cast<SDL_Window*>(window->GetNativeWindowHandle());
+  }
+  bool Logged(std::string_view text) const {
+    return std::ranges::any_of(log.Messages(),
+                               [&](auto& message) { return message.contains(text); });
+  }
+
+  bool OnCloseRequested(UIEvent&) override {
+    ++close_requests;
+    return agrees_to_close;
+  }
+  void OnClosing(UIEvent&) override { context.QuitFromUIThread(); }
+  void OnKeyChar(KeyEvent& event) override {
+    characters += static_cast<char16_t>(event.virtual_key());
+  }
+
+  const test::CapturedLog log;
+  const test::VirtualDisplay display;
+  const test::ScopedFlag driver{"video_driver", "x11"};
+  SDLWindowedAppContext context;
+  test::FakePresenter presenter;
+  std::unique_ptr<Window> window;
+  bool agrees_to_close = true;
+  int close_requests = 0;
+  std::u16string characters;
+};
+
+TEST_CASE("scancodes become virtual keys") {
+  const std::pair<int, int> cases[] = {
+      {4, 0x41},   {29, 0x5A},  {30, 0x31}, {38, 0x39}, {39, 0x30}, {58, 0x70}, {69, 0x7B},
+      {104, 0x7C}, {115, 0x87}, {89, 0x61}, {97, 0x69}, {98, 0x60}, {88, 0x0D}, {46, 0xBB},
+      {228, 0x11}, {231, 0x5C}, {50, 0},    {100, 0},   {116, 0},   {258, 0}};
+  for (const auto& [scancode, key] : cases) {
+    CHECK(static_cast<int>(TranslateSDLScancode(static_cast<SDL_Scancode>(scancode))) == key);
+  }
+}
+
+TEST_CASE_METHOD(Fixture, "paint requests are queued once until they are handled") {
+  OpenQuietly();
+  window->SetPresenter(&presenter);
+  const auto queued = [&] {
+    const u32 type = context.paint_event_type();
+    return SDL_PeepEvents(nullptr, 0, SDL_PEEKEVENT, type, type);
+  };
+  window->RequestPaint();
+  std::jthread([&] { window->RequestPaint(); });
+  CHECK(queued() == 1);
+  HandleQueuedEvents();
+  CHECK(presenter.paints.size() == 1);
+  window->RequestPaint();
+  CHECK(queued() == 1);
+}
+
+TEST_CASE_METHOD(Fixture, "a quit event behind a paint event goes first") {
+  OpenQuietly();
+  window->SetPresenter(&presenter);
+  // From another thread, or the event watch would handle it at once.
+  std::jthread([] {
+    SDL_Event quit = {.type = SDL_EVENT_QUIT};
+    SDL_PushEvent(&quit);
+  });
+  CHECK(context.RunMainMessageLoop() == 0);
+  CHECK(presenter.paints.empty());
+}
+
+TEST_CASE_METHOD(Fixture, "quit events on the UI thread are handled at once, and only once") {
+  OpenQuietly();
+  agrees_to_close = false;
+  SDL_Event quit = {.type = SDL_EVENT_QUIT};
+  SDL_PushEvent(&quit);
+  SDL_PushEvent(&quit);
+  CHECK(close_requests == 2);
+  HandleQueuedEvents();
+  CHECK(close_requests == 2);
+}
+
+TEST_CASE_METHOD(Fixture, "text arrives by character, and never from beyond its end") {
+  OpenQuietly();
+  // On the heap and of the exact size, for AddressSanitizer.
+  const std::string_view text = "a\xC3\xA9\xE3\x81\x82\xF0\x9F\x98\x80\xE3";
+  const auto copy = std::make_unique<char[]>(text.size() + 1);
+  std::ranges::copy(text, copy.get());
+  static_cast<WindowSDL&>(*window).HandleTextInputEvent(
+      {.text = {.type = SDL_EVENT_TEXT_INPUT, .text = copy.get()}});
+  CHECK(characters == u"a\u00E9\u3042\uFFFD\uFFFD");
+}
+
+TEST_CASE_METHOD(Fixture, "a monitor that does not exist is a warning") {
+  window->SetMonitor(3);
+  CHECK(window->Open());
+  CHECK(Logged("monitor cvar is 3 but only 1 display(s) present; using default"));
+}
+
+TEST_CASE_METHOD(Fixture, "exclusive fullscreen takes the mode nearest to the resolution setting") {
+  // The display has the one mode 1024 x 768.
+  const struct {
+    const char *exclusive, *resolution;
+    bool gets_mode;
+  } cases[] = {{"true", "", true},
+               {"false", "", false},
+               {"true", "480p", true},
+               {"true", "4k", false},
+               {"true", "junk", true}};
+  REQUIRE(window->Open());
+  for (const auto& row : cases) {
+    const test::ScopedFlag flags[] = {{"fullscreen_exclusive", row.exclusive},
+                                      {"resolution", row.resolution}};
+    window->RefreshFullscreen();
+    CAPTURE(row.exclusive, row.resolution);
+    CHECK((SDL_GetWindowFullscreenMode(sdl_window()) != nullptr) == row.gets_mode);
+  }
+  CHECK(Logged("Exclusive fullscreen mode 1024x768 @ "));
+  CHECK(Logged("has no mode near 3840x2160: staying borderless"));
+}
+
+TEST_CASE_METHOD(Fixture, "an auto-hidden cursor shows while the mouse moves") {
+  window->SetCursorVisibility(Window::CursorVisibility::kAutoHidden);
+  OpenQuietly();
+  CHECK_FALSE(SDL_CursorVisible());
+  static_cast<WindowSDL&>(*window).HandleMouseEvent({.type = SDL_EVENT_MOUSE_MOTION});
+  CHECK(SDL_CursorVisible());
+  REQUIRE(test::WaitUntil([&] { return SDL_HasEvent(context.cursor_idle_event_type()); }));
+  HandleQueuedEvents();
+  CHECK_FALSE(SDL_CursorVisible());
+}
+
+}  // namespace

@@ -1,5 +1,7 @@
 #include <qel/bits.h>
 
+#include <algorithm>
+
 #include "d3d12_vulkan/command_list.h"
 
 namespace qel::d3d12_vulkan {

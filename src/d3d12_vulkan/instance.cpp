@@ -148,7 +148,11 @@ void Instance::InspectPhysicalDevices(bool has_surfaces) {
   }
   if (physical_devices_.empty())
     QEL_LOG_ERROR(log::gpu, "No Vulkan device was found; install your GPU's Vulkan driver");
-  std::ranges::stable_sort(physical_devices_, {}, Rank);
+  // Insertion keeps the loader's order within a rank. libstdc++ 12's stable_sort warns under clang.
+  for (auto next = physical_devices_.begin(); next != physical_devices_.end(); ++next) {
+    std::rotate(std::ranges::upper_bound(physical_devices_.begin(), next, Rank(*next), {}, Rank),
+                next, next + 1);
+  }
 }
 
 }  // namespace qel::d3d12_vulkan

@@ -23,12 +23,13 @@ constexpr u64 kMiB = 1 << 20;
 constexpr std::size_t kMaxCacheEntries = 256;
 constexpr u64 kMaxIdleFrames = 60;
 
-// The downscale shader handles one 32 x 32 tile in each thread group.
-constexpr u32 kTilePixelsLog2 = 10;
+// The downscale shader handles 1024 pixels in each thread group. The last group may be partial: the
+// tiles of 8-bit and 16-bit textures are interleaved, so their extent is no multiple of a tile.
+constexpr u32 kGroupPixels = 1024;
 struct DownscaleConstants {
   u32 scale_x, scale_y;
   u32 pixel_size_log2;
-  u32 tile_count;
+  u32 length;
   u32 sample_center;
 };
 enum DownscaleParameter : u32 { kDownscaleConstants, kDownscaleSource, kDownscaleDest };
@@ -63,11 +64,7 @@ void Readback::ReadResolve(u32 address, u32 length, xenos::TextureFormat format,
                            ReadbackResolveMode mode) {
   const bool scaled = command_processor_.texture_cache().IsDrawResolutionScaled();
   const u32 bits_per_pixel = FormatInfo::Get(format)->bits_per_pixel;
-  if (scaled) {
-    if (!is_pow2(bits_per_pixel) || bits_per_pixel < 8 || bits_per_pixel > 64) return;
-    // Only whole tiles are downscaled.
-    length -= length % (bits_per_pixel / 8 << kTilePixelsLog2);
-  }
+  if (scaled && (!is_pow2(bits_per_pixel) || bits_per_pixel < 8 || bits_per_pixel > 64)) return;
   if (!length) return;
 
   const draw_util::MemExportRange range[] = {{address / 4, length}};
@@ -197,13 +194,12 @@ bool Readback::CopyFromScaledMemory(Slot& slot, u32 address, u32 length, u32 pix
   D3D12TextureCache& texture_cache = command_processor_.texture_cache();
   const DownscaleConstants constants{texture_cache.draw_resolution_scale_x(),
                                      texture_cache.draw_resolution_scale_y(), pixel_size_log2,
-                                     length >> (pixel_size_log2 + kTilePixelsLog2),
-                                     FLAGS_readback_resolve_half_pixel_offset_storage_()};
+                                     length, FLAGS_readback_resolve_half_pixel_offset_storage_()};
+  const u32 group_count = divide_round_up(length, kGroupPixels << pixel_size_log2);
   DescriptorHandlePair views[2];
   const auto& [source, dest] = views;
   // The resolve's own range starts at the destination texture, which can be before `address`.
-  if (!downscale_pipeline_ ||
-      constants.tile_count > D3D12_CS_DISPATCH_MAX_THREAD_GROUPS_PER_DIMENSION ||
+  if (!downscale_pipeline_ || group_count > D3D12_CS_DISPATCH_MAX_THREAD_GROUPS_PER_DIMENSION ||
       !texture_cache.MakeScaledResolveRangeCurrent(address, length, 0) ||
       !EnsureDownscaleBuffer(length) ||
       !command_processor_.RequestOneUseSingleViewDescriptors(std::size(views), views)) {
@@ -222,7 +218,7 @@ bool Readback::CopyFromScaledMemory(Slot& slot, u32 address, u32 length, u32 pix
                                         &constants, 0);
   commands.SetComputeRootDescriptorTable(kDownscaleSource, source.gpu);
   commands.SetComputeRootDescriptorTable(kDownscaleDest, dest.gpu);
-  commands.Dispatch(constants.tile_count, 1, 1);
+  commands.Dispatch(group_count, 1, 1);
 
   command_processor_.PushTransitionBarrier(buffer, D3D12_RESOURCE_STATE_UNORDERED_ACCESS,
                                            D3D12_RESOURCE_STATE_COPY_SOURCE);

@@ -3,7 +3,7 @@
 #include "d3d12_registers.glsl"
 #include "tiling.glsl"
 
-// Reduces resolution-scaled resolve memory to the guest's layout, one 32 x 32 tile in each group.
+// Reduces resolution-scaled resolve memory to the guest's layout, 1024 pixels in each group.
 // A guest pixel takes the bits of one of its host pixels: the data may be packed, floating-point
 // or depth, so it cannot be averaged here.
 
@@ -12,7 +12,7 @@ layout(local_size_x = 128) in;
 layout(CBV(0)) uniform Constants {
   uvec2 scale;
   uint pixel_size_log2;
-  uint tile_count;
+  uint guest_bytes;
   uint sample_center;  // instead of the top left host pixel
 };
 layout(SRV(0)) uniform utextureBuffer source;
@@ -33,10 +33,10 @@ uint GatherWord(uint guest_offset) {
 }
 
 void main() {
-  if (gl_WorkGroupID.x >= tile_count) return;
-  uint tile_words = 256u << pixel_size_log2;
-  for (uint i = gl_LocalInvocationID.x; i < tile_words; i += gl_WorkGroupSize.x) {
-    uint index = gl_WorkGroupID.x * tile_words + i;
+  uint group_words = 256u << pixel_size_log2;
+  uint first = gl_WorkGroupID.x * group_words;
+  uint end = min(first + group_words, guest_bytes / 4u);
+  for (uint index = first + gl_LocalInvocationID.x; index < end; index += gl_WorkGroupSize.x) {
     imageStore(dest, int(index), uvec4(GatherWord(index * 4u)));
   }
 }

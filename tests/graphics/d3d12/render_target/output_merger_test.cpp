@@ -1,0 +1,352 @@
+// Draws over known words on both paths. The interlock path implements all of this in its pixel
+// shaders, and the host render targets must agree with it.
+
+#include <qel/graphics/float_formats.h>
+
+#include <catch2/generators/catch_generators.hpp>
+#include <cmath>
+
+#include "edram_scene.h"
+
+namespace qel::test {
+namespace {
+
+namespace xenos = graphics::xenos;
+using enum ColorRenderTargetFormat;
+using enum DepthRenderTargetFormat;
+using xenos::BlendFactor;
+using xenos::BlendOp;
+
+// The second surface, if any, is in the last two rows.
+constexpr Tiles kTiles{.base = 2046, .pitch = 4, .rows = 4};
+constexpr u32 kSecondBase = 6;
+constexpr Color kSource = {0.8f, 0.3f, 0.55f, 0.6f};
+constexpr Color kConstant = {0.2f, 0.9f, 0.4f, 0.7f};
+
+// A place of its own for each of 160 cases in a single-sampled 32-bpp surface.
+Rect Cell(u32 index) { return {index % 40 * 8, index / 40 * 8, 8, 8}; }
+
+struct Blend {
+  BlendFactor source = BlendFactor::kOne;
+  BlendOp op = BlendOp::kAdd;
+  BlendFactor dest = BlendFactor::kZero;
+
+  u32 bits() const { return u32(source) | u32(op) << 5 | u32(dest) << 8; }
+
+  float Apply(const Color& s, const Color& d, u32 i) const {
+    const auto weight = [&](BlendFactor factor) {
+      if (factor == BlendFactor::kSrcAlphaSaturate) return i == 3 ? 1 : std::min(s[3], 1 - d[3]);
+      // An odd code is one minus the even one.
+      const float values[] = {0, 0, s[i], s[3], d[i], d[3], kConstant[i], kConstant[3]};
+      const float value = values[u32(factor) / 2];
+      return u32(factor) % 2 ? 1 - value : value;
+    };
+    const float a = s[i] * weight(source), b = d[i] * weight(dest);
+    const float results[] = {a + b, a - b, std::min(s[i], d[i]), std::max(s[i], d[i]), b - a};
+    return results[u32(op)];
+  }
+};
+
+bool Passes(CompareFunction function, u32 incoming, u32 stored) {
+  return u32(function) >> (incoming < stored ? 0 : incoming == stored ? 1 : 2) & 1;
+}
+
+u32 ApplyStencilOp(StencilOp op, u32 value, u32 reference) {
+  const u32 results[] = {
+      value,  0,         reference, std::min(value + 1, 255u), value - (value != 0),
+      ~value, value + 1, value - 1};
+  return results[u32(op)] & 0xFF;
+}
+
+// Returns the number of samples in `rect` for which `is_right(x, y, sample)` is false.
+u32 CountWrong(const Surface& surface, const Rect& rect, auto&& is_right) {
+  u32 wrong = 0;
+  ForEachSample(surface, rect, [&](u32 x, u32 y, u32 sample) { wrong += !is_right(x, y, sample); });
+  return wrong;
+}
+
+TEST_CASE("blend factors, blend operations and write masks") {
+  EdramScene scene({.path = GENERATE("rtv", "rov")});
+  struct Case {
+    Blend color, alpha;
+    u32 mask = 0b1111;
+  };
+  std::vector<Case> cases;
+  // Every factor appears in each of the four places, under the three operations that use factors.
+  const auto factor = [](u32 i) { return BlendFactor(i % 15 < 2 ? i % 15 : i % 15 + 2); };
+  constexpr BlendOp kOps[] = {BlendOp::kAdd, BlendOp::kSubtract, BlendOp::kRevSubtract};
+  for (u32 i = 0; i < 15; ++i) {
+    cases.push_back({{factor(i), kOps[i % 3], factor(i + 4)},
+                     {factor(i + 7), kOps[(i + 1) % 3], factor(i + 9)}});
+  }
+  cases.push_back({{.op = BlendOp::kMin}, {.op = BlendOp::kMax}});
+  cases.push_back({{.op = BlendOp::kMax}, {.op = BlendOp::kMin}});
+  cases.push_back({.mask = 0b0101});
+  cases.push_back({cases[5].color, cases[5].alpha, 0b1010});
+
+  const Surface surface = kTiles.AsSurface(k_8_8_8_8, 1);
+  scene.Load(kTiles);
+  scene.Bind(surface, {});
+  for (u32 i = 0; i < 4; ++i) scene.Set(reg::kRB_BLEND_RED + i, std::bit_cast<u32>(kConstant[i]));
+  for (u32 i = 0; i < cases.size(); ++i) {
+    scene.Set(reg::kRB_BLENDCONTROL0, cases[i].color.bits() | cases[i].alpha.bits() << 16);
+    scene.Set(reg::kRB_COLOR_MASK, cases[i].mask);
+    scene.Draw(Cell(i), {.color = kSource});
+  }
+
+  const EdramModel& result = scene.ReadBack(kTiles);
+  for (u32 index = 0; index < cases.size(); ++index) {
+    auto [color, alpha, mask] = cases[index];
+    // Host render targets have no constant alpha factor for colors, and use the constant color.
+    for (BlendFactor* f : {&color.source, &color.dest}) {
+      if (scene.path() == "rtv" && u32(*f) / 2 == 7) *f = BlendFactor(u32(*f) - 2);
+    }
+    CAPTURE(scene.path(), index);
+    CHECK(CountWrong(surface, Cell(index), [&](u32 x, u32 y, u32) {
+            const Color before = DecodeColor(surface.format, scene.model().Read(surface, x, y));
+            const Color after = DecodeColor(surface.format, result.Read(surface, x, y));
+            for (u32 i = 0; i < 4; ++i) {
+              const float blended = (i == 3 ? alpha : color).Apply(kSource, before, i);
+              // The host may round the source and the factors to 8 bits before it blends.
+              const float error = std::abs(after[i] - std::clamp(blended, 0.0f, 1.0f));
+              if (mask >> i & 1 ? error > 2.0f / 255 : after[i] != before[i]) return false;
+            }
+            return true;
+          }) == 0);
+  }
+}
+
+TEST_CASE("every color format is written, added to and masked") {
+  EdramScene scene({.path = GENERATE("rtv", "rov")});
+  const struct {
+    TargetFormat format;
+    u32 components;
+    float range;  // of the test's colors
+    float step;
+  } cases[] = {
+      {k_8_8_8_8, 4, 1, 1 / 255.0f},
+      {k_8_8_8_8_GAMMA, 4, 1, 8 / 1023.0f},
+      {k_2_10_10_10, 4, 1, 1 / 1023.0f},
+      {k_2_10_10_10_AS_10_10_10_10, 4, 1, 1 / 1023.0f},
+      {k_2_10_10_10_FLOAT, 4, 30, 1 / 8.0f},
+      {k_2_10_10_10_FLOAT_AS_16_16_16_16, 4, 0.25f, 1 / 512.0f},
+      {k_16_16, 2, -30, 1 / 1024.0f},
+      {k_16_16_16_16, 4, 30, 1 / 1024.0f},
+      {k_16_16_FLOAT, 2, 1000, 0.5f},
+      {k_16_16_16_16_FLOAT, 4, -1000, 0.5f},
+      {k_32_FLOAT, 1, 1e9f, 64},
+      {k_32_32_FLOAT, 2, -1e9f, 64},
+  };
+  constexpr Color kFirst = {0.4f, 0.1f, 0.27f, 1 / 3.0f};
+  constexpr Color kAdded = {0.35f, 0.6f, 0.05f, 1 / 3.0f};
+  constexpr u32 kAddMask = 0b1101;
+  const Rect rect{32, 8, 16, 16};
+  for (const auto& [format, components, range, step] : cases) {
+    CAPTURE(scene.path(), format.name());
+    const auto widen = [&](Color color) {
+      const bool has_two_bit_alpha = components == 4 && !format.is_64bpp();
+      for (u32 i = 0; i < (has_two_bit_alpha ? 3 : 4); ++i) color[i] *= range;
+      return color;
+    };
+    const Surface surface = kTiles.AsSurface(format, 1);
+    scene.Bind(surface, {});
+    scene.Draw(rect, {.color = widen(kFirst)});
+    scene.Set(reg::kRB_BLENDCONTROL0, Blend{.dest = BlendFactor::kOne}.bits() * 0x10001);
+    scene.Set(reg::kRB_COLOR_MASK, kAddMask);
+    scene.Draw(rect, {.color = widen(kAdded)});
+
+    const EdramModel& result = scene.ReadBack(kTiles);
+    CHECK(CountWrong(surface, rect, [&](u32 x, u32 y, u32) {
+            Color color = DecodeColor(format, result.Read(surface, x, y));
+            for (u32 i = 0; i < components; ++i) {
+              if (format == k_8_8_8_8_GAMMA && i != 3) color[i] = xenos::PWLGammaToLinear(color[i]);
+              const float expected = widen(kFirst)[i] + (kAddMask >> i & 1) * widen(kAdded)[i];
+              if (!(std::abs(color[i] - expected) <= 2 * step)) return false;
+            }
+            return true;
+          }) == 0);
+  }
+}
+
+TEST_CASE("depth functions, with the depth from each of its three sources") {
+  EdramScene scene({.path = GENERATE("rtv", "rov")});
+  // A depth that both formats and the host hold exactly, and its field in each.
+  constexpr float kDepth = 0.25f;
+  const auto [format, field] =
+      GENERATE(std::pair{kD24S8, 0x400000u}, std::pair{kD24FS8, 0xD00000u});
+  const Surface color = kTiles.AsSurface(k_8_8_8_8, 1);
+  const Surface depth{format, kSecondBase, color.pitch};
+  // The interlock path tests early, late without a pixel shader, or late with the shader's depth.
+  constexpr PixelShader kShaders[] = {PixelShader::kColor, PixelShader::kNone,
+                                      PixelShader::kColorAndDepth};
+  const auto for_each_case = [&](auto&& visit) {
+    for (u32 i = 0; i < 8 * std::size(kShaders); ++i) {
+      // Each function is a pipeline with host render targets, so one shader tries them all.
+      const auto function = CompareFunction(i % 8);
+      if (i >= 8 && scene.path() == "rtv" && function != CompareFunction::kLess) continue;
+      visit(Cell(i), function, kShaders[i / 8], function != CompareFunction::kNotEqual);
+    }
+  };
+
+  // The stored depths are just below, at and just above the drawn one.
+  scene.Load(kTiles, [&](u32 x, u32 y) {
+    return y < 32 ? 0 : (field + (x % 3 - 1) * 16) << 8 | (x & 0xFF);
+  });
+  scene.Bind(color, depth);
+  for_each_case([&](Rect cell, CompareFunction function, PixelShader shader, bool writes) {
+    scene.Set(reg::kRB_DEPTHCONTROL, DepthControl(function, writes));
+    scene.Draw(cell, {.shader = shader,
+                      .color = {1, 1, 1, 1},
+                      .z = shader == PixelShader::kColorAndDepth ? 0.9f : kDepth,
+                      .shader_depth = kDepth});
+  });
+
+  const EdramModel& result = scene.ReadBack(kTiles);
+  for_each_case([&](Rect cell, CompareFunction function, PixelShader shader, bool writes) {
+    CAPTURE(scene.path(), format, function, shader);
+    CHECK(CountWrong(depth, cell, [&](u32 x, u32 y, u32) {
+            const u32 before = static_cast<u32>(scene.model().Read(depth, x, y));
+            // Where the layer emulates 24-bit depth, it does not round the rasterizer's.
+            if (scene.path() == "rtv" && format == kD24S8 && before >> 8 == field) return true;
+            const bool passes = Passes(function, field, before >> 8);
+            const bool is_white = result.Read(color, x, y) == 0xFFFFFFFF;
+            return is_white == (passes && shader != PixelShader::kNone) &&
+                   result.Read(depth, x, y) ==
+                       (passes && writes ? field << 8 | (before & 0xFF) : before);
+          }) == 0);
+  });
+}
+
+TEST_CASE("stencil functions and operations") {
+  EdramScene scene({.path = GENERATE("rtv", "rov")});
+  const Surface color = kTiles.AsSurface(k_8_8_8_8, 1);
+  const Surface depth{kD24S8, kSecondBase, color.pitch};
+  constexpr u32 kReference = 0x45, kReadMask = 0xCF;
+  const auto write_mask = [](u32 i) { return i < 8 ? 0xFFu : 0x3Cu; };
+  const auto op = [](u32 i, u32 place) { return StencilOp((i + i / 8 + 3 * place) % 8); };
+
+  // The depth test passes in every other row.
+  scene.Load(kTiles, [&](u32 x, u32 y) {
+    constexpr u32 kStencils[] = {0, 1, 0x44, 0x45, 0x75, 0x46, 0xFE, 0xFF};
+    return y < 32 ? 0 : (y % 2 ? 0xC0000000 : 0x10000000) | kStencils[x % 8];
+  });
+  scene.Bind(color, depth);
+  for (u32 i = 0; i < 16; ++i) {
+    scene.Set(reg::kRB_STENCILREFMASK, kReference | kReadMask << 8 | write_mask(i) << 16);
+    scene.Set(reg::kRB_DEPTHCONTROL,
+              DepthControl(CompareFunction::kLess, true) |
+                  StencilControl(CompareFunction(i % 8), op(i, 0), op(i, 1), op(i, 2)));
+    scene.Draw(Cell(i), {.color = {1, 1, 1, 1}, .z = 0.25f});
+  }
+
+  const EdramModel& result = scene.ReadBack(kTiles);
+  for (u32 i = 0; i < 16; ++i) {
+    CAPTURE(scene.path(), i);
+    CHECK(CountWrong(depth, Cell(i), [&](u32 x, u32 y, u32) {
+            const u32 before = static_cast<u32>(scene.model().Read(depth, x, y));
+            const u32 place =
+                !Passes(CompareFunction(i % 8), kReference & kReadMask, before & kReadMask) ? 0
+                : y % 2                                                                     ? 1
+                                                                                            : 2;
+            const u32 changed = ApplyStencilOp(op(i, place), before & 0xFF, kReference);
+            const u32 stencil = (changed & write_mask(i)) | (before & 0xFF & ~write_mask(i));
+            return result.Read(color, x, y) == (place == 1 ? 0xFFFFFFFF : 0) &&
+                   result.Read(depth, x, y) ==
+                       ((place == 1 ? 0x40000000 : before & ~0xFFu) | stencil);
+          }) == 0);
+  }
+}
+
+TEST_CASE("a pixel that is killed or fails the alpha test writes no depth") {
+  EdramScene scene({.path = GENERATE("rtv", "rov")});
+  const Surface color = kTiles.AsSurface(k_8_8_8_8, 1);
+  const Surface depth{kD24S8, kSecondBase, color.pitch};
+  scene.Load(kTiles);
+  scene.Bind(color, depth);
+  scene.Set(reg::kRB_DEPTHCONTROL, DepthControl(CompareFunction::kAlways, true));
+  const auto expect_drawn = [&](const Rect& rect) {
+    scene.model().Fill(color, rect, 0xFFFFFFFF);
+    ForEachSample(depth, rect, [&](u32 x, u32 y, u32) {
+      scene.model().Write(depth, x, y, 0, 0x40000000 | (scene.model().Read(depth, x, y) & 0xFF));
+    });
+  };
+
+  // An odd column splits quads between killed and living pixels.
+  scene.Draw({0, 0, 16, 8},
+             {.shader = PixelShader::kKill, .color = {1, 1, 1, 1}, .z = 0.25f, .kill_from_x = 5});
+  expect_drawn({0, 0, 5, 8});
+
+  scene.Set(reg::kRB_COLORCONTROL, u32(CompareFunction::kGreater) | 1 << 3);
+  scene.Set(reg::kRB_ALPHA_REF, std::bit_cast<u32>(0.5f));
+  scene.Draw(Cell(2), {.color = {1, 1, 1, 0.4f}, .z = 0.25f});
+  scene.Draw(Cell(3), {.color = {1, 1, 1, 1}, .z = 0.25f});
+  expect_drawn(Cell(3));
+  CHECK(scene.CompareWords(kTiles) == "");
+}
+
+TEST_CASE("an edge through a pixel writes the samples on its inner side") {
+  EdramScene scene({.path = GENERATE("rtv", "rov")});
+  // Of the four samples, the first two are left of the pixel's center and the even ones above it.
+  // Of two, the first is the upper left one and the second the lower right one.
+  for (const u32 samples : {1, 2, 4}) {
+    for (const auto [format, white] : {std::pair{k_8_8_8_8, u64{0xFFFFFFFF}},
+                                       std::pair{k_32_32_FLOAT, u64{0x3F800000'3F800000}}}) {
+      CAPTURE(scene.path(), samples, format);
+      const Surface color = kTiles.AsSurface(format, samples);
+      const Surface depth{kD24FS8, kSecondBase, color.pitch, samples};
+      scene.Load(kTiles, [&](u32 x, u32 y) { return x << 16 | y << 8; });
+      scene.Bind(color, depth);
+      scene.Set(reg::kRB_DEPTHCONTROL, DepthControl(CompareFunction::kAlways, true));
+      scene.Draw({16, 2, 32, 8}, {.color = {1, 1, 1, 1}, .z = 0.25f, .offset = 0.5f});
+
+      ForEachSample(color, {16, 2, 33, 9}, [&](u32 x, u32 y, u32 sample) {
+        const bool is_right = samples == 1 || (samples == 2 ? sample == 1 : sample >= 2);
+        const bool is_lower = samples == 1 || sample % 2 == 1;
+        if (x == (is_right ? 48 : 16) || y == (is_lower ? 10 : 2)) return;
+        scene.model().Write(color, x, y, sample, white);
+        scene.model().Write(depth, x, y, sample, 0xD0000000);
+      });
+      CHECK(scene.CompareWords(kTiles) == "");
+      if (samples != 4 || format != k_8_8_8_8) continue;
+      CHECK(scene.CompareResolve({.source = color, .rect = {8, 0, 48, 16}, .sample_select = 6}) ==
+            "");
+    }
+  }
+}
+
+TEST_CASE("each sample has the depth of the plane at its position") {
+  EdramScene scene({.path = GENERATE("rtv", "rov")});
+  const u32 samples = GENERATE(1, 2, 4);
+  CAPTURE(scene.path(), samples);
+  const Surface depth = kTiles.AsSurface(kD24S8, samples);
+  const Rect rect{0, 0, 16, 16};
+  const Quad quad{.shader = PixelShader::kNone, .z = 0.25f, .dz_dx = 0x1p-6f, .dz_dy = 0x1p-9f};
+  scene.Bind({}, depth);
+  scene.Set(reg::kRB_DEPTHCONTROL, DepthControl(CompareFunction::kAlways, true));
+  scene.Draw(rect, quad);
+
+  const EdramModel& result = scene.ReadBack(kTiles);
+  CHECK(CountWrong(depth, rect, [&](u32 x, u32 y, u32 sample) {
+          constexpr std::pair<int, int> kSixteenths[] = {{6, 2}, {2, 10}, {14, 6}, {10, 14}};
+          const auto [dx, dy] =
+              samples == 1 ? std::pair{8, 8} : kSixteenths[samples == 2 ? 3 * sample : sample];
+          const double z = quad.z + quad.dz_dx * (x + dx / 16.0) + quad.dz_dy * (y + dy / 16.0);
+          return std::abs((result.Read(depth, x, y, sample) >> 8) - z * 0xFFFFFF) <= 8;
+        }) == 0);
+}
+
+TEST_CASE("of two color targets at one base, host render targets write only the first") {
+  EdramScene scene({.path = GENERATE("rtv", "rov")});
+  const Surface surface = kTiles.AsSurface(k_8_8_8_8, 1);
+  scene.Load(kTiles);
+  scene.Bind(surface, {});
+  scene.Set(reg::kRB_COLOR1_INFO, surface.base);
+  scene.Set(reg::kRB_BLENDCONTROL1, Blend{}.bits() * 0x10001);
+  scene.Set(reg::kRB_COLOR_MASK, 0xFF);
+  scene.Draw(Cell(0), {.shader = PixelShader::kColorAndReversed, .color = {1, 0, 0, 0}});
+  scene.model().Fill(surface, Cell(0), scene.path() == "rtv" ? 0x000000FF : 0xFF000000);
+  CHECK(scene.CompareWords(kTiles) == "");
+}
+
+}  // namespace
+}  // namespace qel::test

@@ -1,3 +1,6 @@
+#include <fmt/format.h>
+
+#include <algorithm>
 #include <catch2/catch_test_macros.hpp>
 #include <csignal>
 
@@ -42,16 +45,20 @@ struct Probe {
     window = display.WaitForWindow("qelprobe");
     REQUIRE(process->WaitForOutput("The capture equals the card"));
   }
-  ~Probe() {
-    if (process) UNSCOPED_INFO(process->Output());
-  }
 
-  // Types a line once the console's field has the keyboard, which its caret shows.
+  // Text is delivered only once a field has the keyboard, which its caret shows.
+  void WaitForCaret(int x, int y) {
+    REQUIRE(display.WaitForScreen([&](const Screenshot& screen) {
+      return screen.Count({x - 2, y, 5, 1}, [](u32 pixel) { return (pixel & 0xFF) > 0x88; }) > 0 &&
+             screen.Pixel(x + 20, y) != kWhite;
+    }));
+  }
   void OpenConsole() {
     display.Xdotool("key F10");
-    REQUIRE(display.WaitForScreen(Shows({8, 742, 10, 20}, kText)));
+    WaitForCaret(12, 751);
   }
 
+  static constexpr u32 kActiveTitle = 0x29A600;
   static constexpr u32 kText = 0xE3E6E6;
   const TempDir folder;
   VirtualDisplay display;
@@ -83,7 +90,12 @@ TEST_CASE("the picture fills the screen, and closing the window ends the program
 
 TEST_CASE_METHOD(Probe, "a click on a message box releases the thread that waits for it") {
   Start({"--message=Is anybody there?"});
-  REQUIRE(display.WaitForScreen(Shows({200, 300, 600, 100}, kText), "message_box"));
+  REQUIRE(display.WaitForScreen(
+      [](const Screenshot& screen) {
+        // The card is dimmed, but its blue bar is still blue.
+        return Shows({200, 300, 600, 100}, kText)(screen) && (screen.Pixel(850, 200) & 0xFF) > 0x80;
+      },
+      "message_box"));
   CHECK_FALSE(process->Output().contains("has released"));
   display.Click(222, 440);
   CHECK(process->WaitForOutput("The message box has released its thread"));
@@ -100,6 +112,64 @@ TEST_CASE_METHOD(Probe, "the console completes a variable's name and changes it"
   CHECK(display.WaitForScreen(Shows({0, 0, 1024, 1}, kWhite), "console"));
   display.Xdotool("key F10");
   CHECK(display.WaitForScreen(ShowsCard(kScreen, kScreen)));
+}
+
+TEST_CASE_METHOD(Probe, "what the settings overlay saves is there at the next start") {
+  const std::string config = "--config=" + (folder.path() / "probe.toml").string();
+  const auto wait_for = [&](Rectangle area, u32 color, const char* name = "") {
+    REQUIRE(display.WaitForScreen(Shows(area, color), name));
+  };
+  Start({config});
+  display.Xdotool("key F1");
+  wait_for({300, 66, 1, 1}, kActiveTitle);
+  display.Click(300, 92);
+  WaitForCaret(72, 92);
+  // ImGui handles these in order, over as many frames as it takes.
+  display.Xdotool("type present_letterbox");
+  display.Click(484, 116);
+  wait_for({0, 0, 1024, 1}, kWhite);
+  display.Click(300, 92);
+  display.Xdotool("key ctrl+a");
+  REQUIRE(display.WaitForScreen([](const Screenshot& screen) {
+    const u32 selection = screen.Pixel(100, 87);
+    return (selection >> 8 & 0xFF) > (selection >> 16) + 0x28;
+  }));
+  display.Xdotool("type bind_debug");
+  display.Click(565, 113);
+  display.Xdotool("key Control_R");
+  display.Click(110, 518);
+  REQUIRE(process->WaitForOutput("Saved config"));
+
+  process.reset();
+  Start({config, "--fps=50"});
+  REQUIRE(display.WaitForScreen(ShowsCard(kScreen, kScreen)));
+  display.Xdotool("key Control_L");
+  wait_for({20, 12, 200, 10}, kText, "debug");
+}
+
+TEST_CASE_METHOD(Probe, "achievements are listed with their icons, and their toasts come in turn") {
+  // Each icon is a single colour that the card does not have.
+  constexpr u32 kIcons[] = {0x616263, 0x646566, 0x676869};
+  std::string list;
+  for (int i = 0; i < 3; ++i) {
+    folder.Write(fmt::format("icons/{}.png", i + 1),
+                 "P6 1 1 255\n" + std::string("abcdefghi", 9).substr(i * 3, 3));
+    list +=
+        fmt::format("[[achievements]]\nid = {0}\nimage_id = {0}\nlabel = 'Number {0}'\n", i + 1);
+  }
+  folder.Write("achievements.toml", list);
+  Start({"--metadata=" + folder.path().string()});
+  OpenConsole();
+  display.Xdotool("type 'unlock 1\runlock 2\runlock 3\r'");
+  for (const u32 icon : kIcons)
+    CHECK(display.WaitForScreen(Shows({700, 700, 1, 1}, icon), "toast"));
+  display.Xdotool("key F10 F2");
+  CHECK(display.WaitForScreen(
+      [&](const Screenshot& screen) {
+        return std::ranges::all_of(
+            kIcons, [&](u32 icon) { return screen.Count({220, 100, 1, 300}, icon) == 44; });
+      },
+      "achievements"));
 }
 
 }  // namespace

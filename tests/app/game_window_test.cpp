@@ -1,0 +1,75 @@
+#include <catch2/catch_test_macros.hpp>
+#include <csignal>
+
+#include "system/image_fixture.h"
+#include "virtual_display.h"
+
+namespace {
+
+using namespace qel;
+using namespace qel::test;
+
+struct Game {
+  Game() {
+    const mkxex::Bytes file = WriteXex(mkxex::MakeProgram(ReadLibrary(), {}), {});
+    folder.Write("default.xex", {reinterpret_cast<const char*>(file.data()), file.size()});
+  }
+
+  std::unique_ptr<Process> Start(std::vector<std::string> options,
+                                 const std::vector<std::string>& environment = {}) {
+    options.insert(options.begin(), {ENDLESS_GAME, "--game_data_root=" + folder.path().string(),
+                                     "--user_data_root=.", "--no-fullscreen", "--resolution=480p"});
+    return display.Start(options, environment);
+  }
+
+  static constexpr const char* kPlugin = "--gpu_plugin=xenos";
+  const TempDir folder;
+  const VirtualDisplay display{{.window_manager = true}};
+};
+
+TEST_CASE_METHOD(Game, "a game has overlays only with a window and a GPU plug-in") {
+  const struct {
+    std::vector<std::string> options, environment;
+    const char* expected;
+    bool warns;
+  } cases[] = {
+      {{}, {}, "window=true drawer=false", false},
+      {{kPlugin, "--headless"}, {}, "window=false drawer=false", false},
+      {{kPlugin}, {"DISPLAY"}, "window=false drawer=false", true},
+  };
+  for (const auto& row : cases) {
+    const auto game = Start(row.options, row.environment);
+    CHECK(game->WaitForOutput("The guest runs, unlocked=true"));
+    game->Signal(SIGTERM);
+    const auto status = game->WaitForExit();
+    INFO(game->Output());
+    CHECK(status == 0);
+    CHECK(game->Output().contains(row.expected));
+    CHECK(game->Output().contains("No display could be opened") == row.warns);
+  }
+}
+
+TEST_CASE_METHOD(Game, "a game's own dialogs are shown, and it can be ended while they are") {
+  const auto game = Start({kPlugin});
+  display.WaitForWindow("endless");
+  CHECK(game->WaitForOutput("The game's dialog is drawn"));
+  CHECK(game->WaitForOutput("The game's toast announces Started"));
+  display.Xdotool("key F2");
+  CHECK(game->WaitForOutput("The game's list is drawn"));
+  SECTION("by closing the window") { display.Xdotool("key alt+F4"); }
+  SECTION("by Ctrl+C") { game->Signal(SIGINT); }
+  const auto status = game->WaitForExit();
+  INFO(game->Output());
+  CHECK(status == 0);
+}
+
+TEST_CASE_METHOD(Game, "a game that cannot be loaded takes its window and overlays down") {
+  std::filesystem::remove(folder.path() / "default.xex");
+  const auto game = Start({kPlugin});
+  const auto status = game->WaitForExit();
+  INFO(game->Output());
+  CHECK(status == 1);
+  CHECK_FALSE(game->Output().contains("Sanitizer"));
+}
+
+}  // namespace

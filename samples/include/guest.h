@@ -6,8 +6,8 @@
 //
 // Functions with "..." are declared with fixed arguments, because the compiler marks calls with
 // "..." by an instruction that the recompiler does not know. What takes more than eight arguments,
-// or numbers of 64 bits, cannot be called from C: the console passes these otherwise than this
-// compiler.
+// or numbers of 64 bits, is called through GUEST_CALL: the console passes these differently from
+// this compiler.
 
 typedef unsigned char u8;
 typedef unsigned short u16;
@@ -16,6 +16,10 @@ typedef unsigned long long u64;
 typedef int i32;
 typedef long long i64;
 typedef u32 HANDLE;
+
+// Calls a function with up to 12 arguments, each converted to 64 bits. Cast pointers to u32.
+#define GUEST_CALL(function, ...) guest_call((void*)(function), (const u64[12]){__VA_ARGS__})
+u32 guest_call(void* function, const u64* arguments);
 
 // Makes `name` a place where a thread can start. A new thread's stack pointer stands at the very
 // end of its stack, and compiled functions store above it, so each start needs this step in
@@ -89,6 +93,23 @@ u32 NtSetTimerEx(HANDLE timer, const i64* due_time, void* routine, u32 mode, u32
 // Memory.
 u32 NtAllocateVirtualMemory(void** address, u32* size, u32 type, u32 protect, u32 debug);
 u32 NtFreeVirtualMemory(void** address, u32* size, u32 type, u32 debug);
+#define PAGE_READWRITE 4u
+void* MmAllocatePhysicalMemory(u32 flags, u32 size, u32 protect);
+u32 MmGetPhysicalAddress(void* address);
+
+// The GPU. The ring has 8 << size_log2 bytes; its pointers count words. The callback's source is 0
+// for a vblank and 1 for an INTERRUPT packet.
+#define GPU_WRITE_POINTER 0x7FC80714u
+// The recompiler takes a store that is followed by `eieio` for a device's register write.
+static inline void guest_write_register(u32 address, u32 value) {
+  __asm__ volatile("stw %0,0(%1)\neieio" ::"r"(value), "b"(address) : "memory");
+}
+void VdInitializeRingBuffer(u32 physical_address, u32 size_log2);
+void VdEnableRingBufferRPtrWriteBack(u32 physical_address, u32 block_size_log2);
+void VdSetGraphicsInterruptCallback(void (*callback)(u32 source, u32 data), u32 data);
+// Through GUEST_CALL: (64 words of the ring, the front buffer's 6 fetch words, 0, 0, 0, &address,
+// &format, &color_space, &width, &height).
+void VdSwap(void);
 
 // Files.
 #define INVALID_HANDLE_VALUE 0xFFFFFFFFu

@@ -116,6 +116,22 @@ TEST_CASE_METHOD(ExportFixture, "a swap is a command for the GPU") {
   CHECK((commands.host_address()[63] == 0x80000000 && commands.host_address()[64] == 0));
 }
 
+TEST_CASE_METHOD(ExportFixture, "a swap first makes the front buffer fetch constant 0") {
+  const struct {
+    u32 given, written;
+  } addresses[] = {{0xA1F00086, 0x01F00086}, {0xE1F00086, 0x01F01086}, {0x01F00086, 0x01F00086}};
+  for (const auto& [given, written] : addresses) {
+    const auto commands = NewArray<be_u32>(65);
+    const auto description = NewArray<be_u32>(6);
+    std::ranges::copy(std::array<u32, 6>{10, given, 12, 13, 14, 15}, description.host_address());
+    const auto one = New<be_u32>(1u);
+    OnThread([&] { Call("VdSwap", commands, description, 0, 0, 0, one, one, one, one, one); });
+    const u32 expected[] = {0x00054800, 10, written, 12, 13, 14, 15, 0xC0036400, 0x53574150};
+    CHECK(std::equal(std::begin(expected), std::end(expected), commands.host_address()));
+    CHECK((commands.host_address()[63] == 0x80000000 && commands.host_address()[64] == 0));
+  }
+}
+
 TEST_CASE_METHOD(ExportFixture, "a title tells the sound decoder what to decode") {
   using Record = std::array<be_u32, 16>;
   const struct {

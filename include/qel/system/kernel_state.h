@@ -103,6 +103,8 @@ class KernelState {
   xam::UserProfile* user_profile() const { return user_profile_.get(); }
   AchievementManager* achievements() const { return achievements_.get(); }
   bool is_terminating_title() const { return terminating_title_.load(std::memory_order_acquire); }
+  // True from the start of EndGuestThreads on.
+  bool is_shutting_down() const { return shutting_down_.load(std::memory_order_acquire); }
 
   // Guest addresses of the X_KERNEL_GLOBALS and of the process records in it.
   u32 GetKernelGuestGlobals() const { return guest_globals_; }
@@ -255,6 +257,7 @@ class KernelState {
   std::vector<platform::DynamicLibrary> retired_module_libraries_;
 
   std::atomic<bool> terminating_title_{false};
+  std::atomic<bool> shutting_down_{false};
   std::atomic<bool> dispatch_running_{false};
   object_ref<XHostThread> dispatch_thread_;
   std::condition_variable_any dispatch_wake_;

@@ -1,8 +1,10 @@
 #include <qel/logging.h>
 #include <qel/ppc/export.h>
 #include <qel/runtime.h>
+#include <qel/system/xmemory.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 
 #include "kernel/xboxkrnl/guest_types.h"
@@ -23,6 +25,18 @@ void ForwardToGpu(const char* name, Forward forward) {
   } else if (!warned.exchange(true)) {
     QEL_LOG_WARN(log::krnl, "{}: no GPU emulation loaded (gpu_plugin not set); call ignored", name);
   }
+}
+
+// The title describes its front buffer by a virtual address, in the top 20 bits of word 1.
+std::array<u32, 6> ToPhysicalFetchConstant(const be_u32* description) {
+  constexpr u32 kAddressMask = 0xFFFFF000;
+  constexpr u32 kNotPhysical = 0xFFFFFFFF;
+  std::array<u32, 6> fetch;
+  std::copy_n(description, fetch.size(), fetch.begin());
+  const u32 physical =
+      system::kernel_state()->memory()->GetPhysicalAddress(fetch[1] & kAddressMask);
+  if (physical != kNotPhysical) fetch[1] = physical | (fetch[1] & ~kAddressMask);
+  return fetch;
 }
 
 }  // namespace
@@ -59,18 +73,26 @@ void VdGetSystemCommandBuffer_entry(MappedPtr<be_u32> buffer, MappedPtr<be_u32> 
 }
 QEL_EXPORT(VdGetSystemCommandBuffer)
 
-// Writes the command that shows a finished picture into the room that the title left for it.
-void VdSwap_entry(MappedPtr<be_u32> commands, u32 texture_description, u32 unknown_5,
+// Writes the packets that present a finished frame into the room that the title left for them. The
+// GPU takes the frame from texture fetch constant 0, so that is set first.
+void VdSwap_entry(MappedPtr<be_u32> commands, MappedPtr<be_u32> texture_description, u32 unknown_5,
                   u32 system_buffer, u32 system_context, MappedPtr<be_u32> front_buffer,
                   MappedPtr<be_u32> texture_format, MappedPtr<be_u32> color_space,
                   MappedPtr<be_u32> width, MappedPtr<be_u32> height) {
   constexpr u32 kRoom = 64;
+  constexpr u32 kSetFetchConstant0 = (6 - 1) << 16 | 0x4800;
   constexpr u32 kSwap = 0xC0000000 | (4 - 1) << 16 | 0x64 << 8;  // with four words
   constexpr u32 kSignature = 0x53574150;                         // "SWAP"
   constexpr u32 kNothing = 0x80000000;
+  be_u32* next = commands.host_address();
+  if (const be_u32* const description = texture_description.host_address()) {
+    const auto fetch = ToPhysicalFetchConstant(description);
+    *next++ = kSetFetchConstant0;
+    next = std::ranges::copy(fetch, next).out;
+  }
   const u32 command[] = {kSwap, kSignature, *front_buffer, *width, *height};
-  be_u32* const end = std::ranges::copy(command, commands.host_address()).out;
-  std::fill(end, commands.host_address() + kRoom, kNothing);
+  next = std::ranges::copy(command, next).out;
+  std::fill(next, commands.host_address() + kRoom, kNothing);
 }
 QEL_EXPORT(VdSwap)
 

@@ -128,6 +128,8 @@ void KernelState::TerminateGuestThreads() {
 }
 
 void KernelState::EndGuestThreads() {
+  // Before any lock: an interrupt that is stuck on a spin lock holds the global critical region.
+  shutting_down_ = true;
   if (!GetExecutingGuestThreads().empty()) TerminateTitle();
   TerminateGuestThreads();
 }

@@ -7,6 +7,8 @@
 #include <qel/thread/thread.h>
 
 #include <atomic>
+#include <chrono>
+#include <optional>
 #include <utility>
 
 namespace qel::system {
@@ -30,6 +32,22 @@ bool TryAcquire(X_KSPINLOCK* lock, u32 owner) {
   return Word(lock).compare_exchange_strong(free, owner, std::memory_order_acquire);
 }
 
+// A lock whose holder has ended is never released, and a waiter can be neither terminated nor
+// joined. So while the title ends, a waiter goes on without the lock once a live holder would long
+// have released it.
+void Acquire(X_KSPINLOCK* lock, u32 owner) {
+  using Clock = std::chrono::steady_clock;
+  constexpr auto kPatience = std::chrono::milliseconds(200);
+  std::optional<Clock::time_point> deadline;
+  while (!TryAcquire(lock, owner)) {
+    if (kernel_state()->is_shutting_down() || kernel_state()->is_terminating_title()) {
+      if (!deadline) deadline = Clock::now() + kPatience;
+      if (Clock::now() > *deadline) return;
+    }
+    thread::MaybeYield();
+  }
+}
+
 }  // namespace
 
 u32 plKeKfAcquireSpinLock(PPCContext* context, X_KSPINLOCK* lock, bool raise) {
@@ -37,7 +55,7 @@ u32 plKeKfAcquireSpinLock(PPCContext* context, X_KSPINLOCK* lock, bool raise) {
       raise ? std::exchange(Processor(*context)->current_irql, kDispatchLevel) : 0;
   // Before the first attempt, because a thread that stopped right behind it would keep the lock.
   thread::EnterHostCode();
-  while (!TryAcquire(lock, byte_swap(context->r13.u32))) thread::MaybeYield();
+  Acquire(lock, byte_swap(context->r13.u32));
   return previous_irql;
 }
 

@@ -19,6 +19,7 @@ find_package(SDL3 REQUIRED CONFIG)
 find_package(Tracy QUIET)
 find_package(Vulkan REQUIRED)
 pkg_check_modules(libcrypto REQUIRED IMPORTED_TARGET libcrypto)
+pkg_check_modules(stb REQUIRED IMPORTED_TARGET stb)
 pkg_check_modules(tomlplusplus REQUIRED IMPORTED_TARGET tomlplusplus)
 pkg_check_modules(xxhash REQUIRED IMPORTED_TARGET libxxhash)
 # Only the static library holds the decoder of bare LZX streams.

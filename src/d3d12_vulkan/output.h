@@ -11,8 +11,6 @@ struct Display {
   // Empty until SDL's video subsystem has started. Call it on the UI thread.
   static std::vector<Display> List();
 
-  bool operator==(const Display&) const = default;
-
   HMONITOR id;
   std::chrono::nanoseconds refresh_period;
 };

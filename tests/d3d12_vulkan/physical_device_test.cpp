@@ -1,0 +1,55 @@
+#include "d3d12_vulkan/physical_device.h"
+
+#include <catch2/catch_test_macros.hpp>
+
+namespace qel::d3d12_vulkan {
+namespace {
+
+// Lavapipe, with answers that a test may alter.
+struct AlteredDriver {
+  AlteredDriver() {
+    REQUIRE(real.LoadGlobal());
+    const VkApplicationInfo application = {.sType = VK_STRUCTURE_TYPE_APPLICATION_INFO,
+                                           .apiVersion = VK_API_VERSION_1_3};
+    const VkInstanceCreateInfo info = {.sType = VK_STRUCTURE_TYPE_INSTANCE_CREATE_INFO,
+                                       .pApplicationInfo = &application};
+    REQUIRE(real.CreateInstance(&info, nullptr, &instance) == VK_SUCCESS);
+    real.LoadInstance(instance);
+    vk = real;
+  }
+  ~AlteredDriver() { real.DestroyInstance(instance, nullptr); }
+
+  std::vector<std::string> FindMissing() const {
+    return PhysicalDevice::Inspect(
+               vk, Enumerate<VkPhysicalDevice>(vk.EnumeratePhysicalDevices, instance).at(0))
+        .missing;
+  }
+
+  static inline VulkanApi real;
+  VulkanApi vk;
+  VkInstance instance;
+};
+
+TEST_CASE_METHOD(AlteredDriver, "an unfit device is told everything that it lacks") {
+  CHECK(FindMissing().empty());
+
+  vk.GetPhysicalDeviceFeatures2 = [](VkPhysicalDevice device, VkPhysicalDeviceFeatures2* features) {
+    real.GetPhysicalDeviceFeatures2(device, features);
+    features->features.geometryShader = VK_FALSE;
+  };
+  vk.GetPhysicalDeviceProperties2 = [](VkPhysicalDevice device,
+                                       VkPhysicalDeviceProperties2* properties) {
+    real.GetPhysicalDeviceProperties2(device, properties);
+    properties->properties.limits.maxTexelBufferElements = 65536;
+  };
+  CHECK(FindMissing() == std::vector<std::string>{"geometryShader", "2^27 texel buffer elements"});
+
+  // An older driver must not be asked about structures that it does not know.
+  vk.GetPhysicalDeviceProperties = [](VkPhysicalDevice, VkPhysicalDeviceProperties* properties) {
+    *properties = {.apiVersion = VK_API_VERSION_1_2};
+  };
+  CHECK(FindMissing() == std::vector<std::string>{"Vulkan 1.3"});
+}
+
+}  // namespace
+}  // namespace qel::d3d12_vulkan

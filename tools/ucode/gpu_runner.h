@@ -23,9 +23,10 @@ class GpuRunner {
       const graphics::Shader::Translation& translation, const ShaderInputs& inputs,
       graphics::SystemConstants system_constants = GetDefaultSystemConstants());
 
+  ComPtr<ID3D12PipelineState> CreatePipeline(std::span<const u8> vertex_shader) const;
+
  private:
   ID3D12Device* device() const { return provider_->GetDevice(); }
-  ComPtr<ID3D12PipelineState> CreatePipeline(std::span<const u8> vertex_shader) const;
   // The buffers live until the next run.
   ID3D12Resource* CreateBuffer(D3D12_HEAP_TYPE heap, u64 size, D3D12_RESOURCE_STATES state);
   ID3D12Resource* Upload(std::span<const std::byte> bytes);

@@ -278,9 +278,10 @@ Generator::Group Generator::MakeFetchGroup() {
     index = scratch + "." + Components(1);
     if (stride) min_offset = -4;
   }
+  std::vector<std::string> written;
   const auto destination = [&] {
-    const std::string name = is_normalized ? Scratch(0) : WorkingRegister(true);
-    return name + "." + Components(4, "xyzwxyzw01_");
+    written.push_back(is_normalized ? Scratch(0) : WorkingRegister(true));
+    return written.back() + "." + Components(4, "xyzwxyzw01_");
   };
 
   // A mini fetch may only run if its full fetch did, so both have the same predicate.
@@ -299,6 +300,11 @@ Generator::Group Generator::MakeFetchGroup() {
   if (is_normalized) {
     group.push_back(
         fmt::format("max {0}, {1}, {1}", ApproximateExport(Tolerance::kRelative), Scratch(0)));
+    return group;
+  }
+  // A selection that changes nothing, but hides the fetch's constant zeros from the driver.
+  for (const std::string& name : written) {
+    group.push_back(fmt::format("cndeq {0}, {1}, {1}, {0}", name, ShaderInputs::kFour));
   }
   return group;
 }

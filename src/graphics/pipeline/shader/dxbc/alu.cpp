@@ -72,8 +72,7 @@ void EmitPixelKill(TranslationContext& c, const Src& condition, u8 pending_expor
 void EmitAluInstruction(TranslationContext& c, const ParsedAluInstruction& alu,
                         u8 pending_exports) {
   if (alu.IsNop()) return;
-  SetInstructionPredicate(c, alu.is_predicated, alu.predicate_condition);
-  EmitSourceMap(c, alu);
+  SetInstructionPredicate(c, alu);
 
   // Both halves read their operands before either result is stored.
   const Src vector_result = TranslateAluVectorHalf(c, alu, pending_exports);

@@ -184,14 +184,11 @@ void EmitAlloc(TranslationContext& c, const ParsedAllocInstruction& alloc, u8 pe
   if (starts_export) c.a.OpMov(c.memexport_address_temp, kZero);
 }
 
-void SetInstructionPredicate(TranslationContext& c, bool is_predicated, bool condition) {
+void OpenInstructionPredicate(TranslationContext& c, bool condition) {
   OpenConditions& open = c.open_conditions;
-  if (is_predicated && open.instruction == condition) return;
-  CloseInstructionPredicate(c);
-  if (!is_predicated) return;
   const bool is_covered_by_exec =
       !open.predicate_written && open.exec == OpenConditions::Exec{std::nullopt, condition};
-  if (is_covered_by_exec) return;
+  if (open.instruction || is_covered_by_exec) return;
   c.a.OpIf(condition, c.predicate);
   open.instruction = condition;
 }

@@ -28,8 +28,8 @@ void EmitLoopStart(TranslationContext& c, const ParsedLoopStartInstruction& loop
 void EmitLoopEnd(TranslationContext& c, const ParsedLoopEndInstruction& loop);
 void EmitJump(TranslationContext& c, const ParsedJumpInstruction& jump);
 void EmitAlloc(TranslationContext& c, const ParsedAllocInstruction& alloc, u8 pending_exports);
-// Opens, keeps or closes the `if` around an ALU or fetch instruction.
-void SetInstructionPredicate(TranslationContext& c, bool is_predicated, bool condition);
+// Opens an `if` on the predicate, unless an open one already tests for this condition.
+void OpenInstructionPredicate(TranslationContext& c, bool condition);
 void CloseInstructionPredicate(TranslationContext& c);
 void EmitComment(TranslationContext& c, std::string_view text);
 
@@ -40,6 +40,17 @@ void EmitSourceMap(TranslationContext& c, const Instruction& instruction) {
   string::StringBuffer text;
   instruction.Disassemble(text);
   EmitComment(c, text.to_string_view());
+}
+
+// Begins an ALU or fetch instruction: keeps, closes or opens the `if` around it.
+template <typename Instruction>
+void SetInstructionPredicate(TranslationContext& c, const Instruction& instruction) {
+  if (!instruction.is_predicated ||
+      c.open_conditions.instruction != instruction.predicate_condition) {
+    CloseInstructionPredicate(c);
+  }
+  EmitSourceMap(c, instruction);
+  if (instruction.is_predicated) OpenInstructionPredicate(c, instruction.predicate_condition);
 }
 
 // alu.cpp

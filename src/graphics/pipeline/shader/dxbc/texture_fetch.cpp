@@ -66,8 +66,7 @@ u32 EmitResult(TranslationContext& c, const ParsedTextureFetchInstruction& fetch
 
 void EmitTextureFetch(TranslationContext& c, const ParsedTextureFetchInstruction& fetch) {
   Assembler& a = c.a;
-  SetInstructionPredicate(c, fetch.is_predicated, fetch.predicate_condition);
-  EmitSourceMap(c, fetch);
+  SetInstructionPredicate(c, fetch);
 
   const InstructionOperand& operand = fetch.operands[0];
   switch (fetch.opcode) {

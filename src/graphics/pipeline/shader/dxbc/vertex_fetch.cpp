@@ -144,8 +144,7 @@ void Unpack(Assembler& a, const Format& format, const Attributes& attributes, Te
 void EmitVertexFetch(TranslationContext& c, const ParsedVertexFetchInstruction& fetch) {
   Assembler& a = c.a;
   const Attributes& attributes = fetch.attributes;
-  SetInstructionPredicate(c, fetch.is_predicated, fetch.predicate_condition);
-  EmitSourceMap(c, fetch);
+  SetInstructionPredicate(c, fetch);
   if (!fetch.is_mini_fetch) ComputeAddress(c, fetch);
 
   const u32 used = fetch.result.GetUsedResultComponents();

@@ -6,13 +6,15 @@ namespace {
 using namespace graphics;
 namespace util = ui::d3d12::util;
 
-// Takes its position from c0 to c2. The interpolator runs from 0 to 1 across the viewport.
+// The position, the interpolator and the kill flag are constants. The interpolator runs from 0 to 1
+// across the viewport.
 constexpr std::string_view kVertexShader = R"(
   exec
     maxas r1._, r0.xx
   alloc position
   exec
     max oPos, c[0+a0], c[0+a0]
+    max oPts.z, c[6+a0].x, c[6+a0].x
   alloc interpolators
   exece
     max o0, c[3+a0], c[3+a0])";
@@ -42,7 +44,7 @@ DrawFixture::DrawFixture(std::string_view pixel_shader, const Options& options)
       translator_(0, false, options.interlock, options.shader_gamma, true, options.scale,
                   options.scale),
       vertex_shader_(translator_, kVertexShader, xenos::ShaderType::kVertex,
-                     VertexShaderModification{.interpolator_mask = 1}.value()),
+                     options.vertex_modification.value()),
       pixel_shader_(translator_, pixel_shader, xenos::ShaderType::kPixel,
                     options.modification.value()),
       views_(gpu_.CreateHeap(D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV,
@@ -96,12 +98,15 @@ void DrawFixture::CreatePipeline() {
 }
 
 void DrawFixture::BindConstants() {
-  std::array<Float4, 256> vertices = {{{-1, 1, vertex_depths[0], 1},
-                                       {3, 1, vertex_depths[1], 1},
-                                       {-1, -3, vertex_depths[2], 1},
+  std::array<Float4, 256> vertices = {{{-1, 1, vertex_depths[0], vertex_w},
+                                       {3, 1, vertex_depths[1], vertex_w},
+                                       {-1, -3, vertex_depths[2], vertex_w},
                                        {0, 0, 0, 1},
                                        {2, 0, 0, 1},
-                                       {0, 2, 0, 1}}};
+                                       {0, 2, 0, 1},
+                                       {vertex_kills[0]},
+                                       {vertex_kills[1]},
+                                       {vertex_kills[2]}}};
   if (is_back_face) {
     std::swap(vertices[1], vertices[2]);
     std::swap(vertices[4], vertices[5]);

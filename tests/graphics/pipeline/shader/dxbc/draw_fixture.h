@@ -25,6 +25,7 @@ class DrawFixture {
     u32 width = 2;
     u32 height = 2;
     graphics::PixelShaderModification modification = {.interpolator_mask = 1};
+    graphics::VertexShaderModification vertex_modification = {.interpolator_mask = 1};
   };
 
   // RGBA32F texels, by slices. The signed view has the same texels negated.
@@ -44,6 +45,8 @@ class DrawFixture {
   graphics::xenos::pl_gpu_texture_fetch_t fetch_constant{};  // tf0
   Texture texture;
   std::array<float, 3> vertex_depths = {0.5f, 0.5f, 0.5f};
+  std::array<float, 3> vertex_kills = {};
+  float vertex_w = 1;
   bool is_back_face = false;
 
   std::vector<u32> memory = std::vector<u32>(kMemoryWords);

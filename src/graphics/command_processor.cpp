@@ -41,6 +41,7 @@ bool CommandProcessor::Initialize() {
   });
   worker_thread_->set_name("GPU Commands");
   if (!status::Failed(worker_thread_->Create())) return true;
+  worker_running_ = false;
   worker_thread_ = nullptr;
   return false;
 }

@@ -5,7 +5,6 @@
 #include <qel/log_config.h>
 #include <qel/status.h>
 #include <qel/system/mmio_handler.h>
-#include <qel/system/xmemory.h>
 #include <qel/thread/thread.h>
 
 #include <atomic>
@@ -48,7 +47,9 @@ Replay::ProcessState::~ProcessState() {
   for (const std::string& name : changed_variables) cvar::ResetToDefault(name);
 }
 
-Replay::Replay(ReplayOptions options) : ring_words_(2 << options.ring_size_log2) {
+// The scenes stand in for the game data, without which the runtime warns.
+Replay::Replay(ReplayOptions options)
+    : runtime_(QEL_SCENE_FOLDER, {}, {}, {}, {}), ring_words_(2 << options.ring_size_log2) {
   const bool use_plugin = !options.graphics_system;
   RuntimeConfig config;
   config.graphics_system =
@@ -129,9 +130,9 @@ bool Replay::IsIdle() const {
 void Replay::WaitUntilIdle() const {
   using Clock = std::chrono::steady_clock;
   const auto deadline = Clock::now() + 100s;
-  while (!IsIdle()) {
+  for (auto pause = 50us; !IsIdle(); pause = std::min(2 * pause, 4000us)) {
     Require(Clock::now() < deadline, "the GPU does not finish its packets");
-    thread::SleepUntil(Clock::now() + 100us);
+    thread::SleepUntil(Clock::now() + pause);
   }
 }
 

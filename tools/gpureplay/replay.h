@@ -2,6 +2,7 @@
 
 #include <qel/log_capture_sink.h>
 #include <qel/runtime.h>
+#include <qel/system/xmemory.h>
 
 #include <map>
 #include <memory>
@@ -36,6 +37,11 @@ class Replay {
   // Both return when the command processor has executed the scene.
   void Run(std::string_view scene_text);
   void RunFile(const std::filesystem::path& path);
+
+  // For callers that run the steps themselves.
+  std::vector<Step> Compile(std::string_view scene_text) {
+    return compiler_.CompileText(scene_text);
+  }
 
   // Puts whole packets, in host byte order, into the ring and moves the write pointer.
   void Submit(std::span<const u32> words);
@@ -78,7 +84,7 @@ class Replay {
   void MoveWritePointer();
 
   ProcessState process_;
-  Runtime runtime_{{}, {}, {}, {}, {}};
+  Runtime runtime_;
   SceneCompiler compiler_;
   const u32 ring_words_;
   u32 write_index_ = 0;

@@ -190,7 +190,13 @@ FlagRegistrar::FlagRegistrar(FlagRegistrar&& other) noexcept
 void FlagRegistrar::apply_(const std::function<void(FlagEntry&)>& change) {
   Registry& registry = GetState();
   std::lock_guard lock(registry.mutex);
-  if (FlagEntry* flag = registry.Find(name_)) change(*flag);
+  FlagEntry* const flag = registry.Find(name_);
+  if (!flag) return;
+  change(*flag);
+  // A plug-in's flag takes its value from the configuration file before it gets its limits.
+  if (flag->source == Source::Config && !ValidateConstraints(*flag, flag->format())) {
+    ResetToDefault(name_);
+  }
 }
 
 FlagRegistrar&& FlagRegistrar::allowed(std::initializer_list<std::string> values) && {

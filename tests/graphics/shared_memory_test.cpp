@@ -1,0 +1,139 @@
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+
+#include "death.h"
+#include "graphics/recording_fixture.h"
+
+namespace qel::graphics::test {
+namespace {
+
+constexpr u32 kPage = 0x1000;
+
+struct SharedMemoryFixture : RecordingFixture {
+  using Lock = SharedMemory::GlobalLock;
+
+  // The (first page, count) ranges that the request uploads.
+  Ranges Request(const Ranges& ranges) {
+    REQUIRE(shared.RequestRanges(ranges.data(), ranges.size()));
+    return std::exchange(shared.uploads, {});
+  }
+
+  void* Watch(u32 start, u32 length, std::function<void(bool by_gpu)> callback) {
+    return shared.WatchMemoryRange(
+        start, length,
+        [](const Lock&, void*, void* function, u64, bool by_gpu) {
+          (*static_cast<std::function<void(bool)>*>(function))(by_gpu);
+        },
+        nullptr, &callbacks.emplace_back(std::move(callback)), 0);
+  }
+
+  std::deque<std::function<void(bool)>> callbacks;
+  RecordingSharedMemory shared{memory()};
+};
+
+TEST_CASE_METHOD(SharedMemoryFixture, "requests are merged and upload each stale page once") {
+  CHECK(Request({{0x1000, 0x1000}, {0x20000000, 0}, {0, 0x1000}}) == Ranges{{0, 2}});
+  CHECK(Request({{0x3010, 4}, {0x3020, 0x1000}, {0x3030, 4}}) == Ranges{{3, 2}});
+  CHECK(Request({{0x800, 130 * kPage}}) == Ranges{{2, 1}, {5, 126}});
+  CHECK(Request({{0x1FFFF000, 0x1000}, {0, 131 * kPage}}) == Ranges{{0x1FFFF, 1}});
+  CHECK_FALSE(shared.RequestRange(0x1FFFF000, 0x2000));
+  CHECK_FALSE(shared.RequestRange(0xFFFFF000, 0x2000));
+}
+
+TEST_CASE_METHOD(SharedMemoryFixture, "a request for valid pages makes no system call") {
+  Request({{0, 256 * kPage}});
+  const auto death = qel::test::RunToDeath([&] {
+    // From here on, any call but read, write and exit kills the process.
+    if (prctl(PR_SET_SECCOMP, SECCOMP_MODE_STRICT) != 0) return;
+    if (shared.RequestRange(0x800, 200 * kPage)) (void)!write(STDERR_FILENO, "valid", 5);
+    syscall(SYS_exit, 0);
+  });
+  CHECK(death.errors == "valid");
+}
+
+TEST_CASE_METHOD(SharedMemoryFixture,
+                 "a CPU write invalidates its block, short of what the GPU wrote") {
+  const Ranges all = {{0, 256 * kPage}};
+  Request(all);
+  Write32(70 * kPage, 1);
+  CHECK(Request(all) == Ranges{{64, 64}});
+
+  shared.RangeWrittenByGpu(66 * kPage + 8, 4);
+  shared.RangeWrittenByGpu(100 * kPage, 2 * kPage);
+  Write32(70 * kPage, 2);
+  CHECK(Request(all) == Ranges{{67, 33}});
+  // The pages beyond are still watched.
+  Write32(127 * kPage, 3);
+  CHECK(Request(all) == Ranges{{102, 26}});
+
+  shared.ClearCache();
+  CHECK(Request(all) == Ranges{{0, 66}, {67, 33}, {102, 154}});
+  shared.OnPhysicalMemoryInvalidated(100 * kPage, 1, true);
+  CHECK(Request(all) == Ranges{{100, 1}});
+  shared.InvalidateAllPages();
+  CHECK(Request(all) == Ranges{{0, 256}});
+}
+
+TEST_CASE_METHOD(SharedMemoryFixture,
+                 "what the GPU writes to unmapped memory does not count as valid") {
+  REQUIRE(memory().LookupHeap(0xA2000000)->Protect(0xA2000000, 0x10000, 0));
+  shared.RangeWrittenByGpu(0x02000000 - kPage, 2 * kPage);
+  CHECK(Request({{0x02000000 - kPage, 2 * kPage}}) == Ranges{{0x2000, 1}});
+}
+
+TEST_CASE_METHOD(SharedMemoryFixture, "sparse memory is allocated once, in runs") {
+  shared.InitializeSparseHostGpuMemory(22);
+  Request({{0x03FF0000, 0x20000}});
+  Request({{0x03800000, 0x1000000}});
+  CHECK(shared.allocations == Ranges{{15, 2}, {14, 1}, {17, 1}});
+}
+
+TEST_CASE_METHOD(SharedMemoryFixture, "a range watch fires once, and a global one every time") {
+  std::vector<bool> fired;
+  Ranges spans;
+  const auto record = [&](bool by_gpu) { fired.push_back(by_gpu); };
+  void* const global = shared.RegisterGlobalWatch(
+      [](const Lock&, void* spans, u32 first, u32 last, bool) {
+        static_cast<Ranges*>(spans)->emplace_back(first, last);
+      },
+      &spans);
+  CHECK_FALSE(Watch(0x20000000, 4, record));
+  Watch(0x3FF000, 2 * kPage, record);
+  Watch(0x500000, 4, record);
+  shared.UnwatchMemoryRange(Watch(0x3FF000, 4, record));
+
+  shared.RangeWrittenByGpu(0x401000, 4);
+  CHECK(fired.empty());
+  shared.RangeWrittenByGpu(0x400FFF, 1);
+  shared.RangeWrittenByGpu(0x3FF000, 2 * kPage);
+  shared.UnregisterGlobalWatch(global);
+  Request({{0x500000, 4}});
+  Write32(0x500000, 1);
+  CHECK(fired == std::vector{true, false});
+  CHECK(spans == Ranges{{0x401000, 0x401FFF}, {0x400000, 0x400FFF}, {0x3FF000, 0x400FFF}});
+}
+
+TEST_CASE_METHOD(SharedMemoryFixture, "a watch callback may remove, add and fire watches") {
+  std::string fired;
+  void* next;
+  void* self;
+  // The newest watch of a bucket fires first.
+  Watch(0, 4, [&](bool) { fired += 'c'; });
+  Watch(0, 2 * kPage, [&](bool) { fired += 'b'; });
+  next = Watch(0, 4, [&](bool) { fired += '!'; });
+  self = Watch(0, 4, [&](bool) {
+    fired += 'a';
+    shared.UnwatchMemoryRange(next);
+    shared.UnwatchMemoryRange(self);
+    shared.RangeWrittenByGpu(kPage, 4);
+    Watch(0, 4, [&](bool) { fired += 'd'; });
+  });
+  shared.RangeWrittenByGpu(0, 4);
+  CHECK(fired == "abc");
+  shared.ClearCache();
+  CHECK(fired == "abcd");
+}
+
+}  // namespace
+}  // namespace qel::graphics::test

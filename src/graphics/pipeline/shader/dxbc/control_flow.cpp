@@ -11,10 +11,6 @@ namespace {
 constexpr u32 kIntelVendorId = 0x8086;
 constexpr u32 kEndLabel = 0xFFFFFFFF;
 
-bool UsesSwitch(const TranslationContext& c) {
-  return FLAGS_dxbc_switch_storage_() && c.options.vendor_id != kIntelVendorId;
-}
-
 void JumpToLabel(TranslationContext& c, u32 label) {
   c.a.OpMov(c.next_label, Src::LU(label));
   c.a.OpContinue();
@@ -66,8 +62,9 @@ void PopLoopStack(TranslationContext& c, Temp stack) {
 }  // namespace
 
 void OpenMainLoop(TranslationContext& c) {
+  c.uses_switch = FLAGS_dxbc_switch_storage_() && c.options.vendor_id != kIntelVendorId;
   c.a.OpLoop();
-  if (UsesSwitch(c)) {
+  if (c.uses_switch) {
     c.a.OpSwitch(c.next_label);
     c.a.OpCase(kZero);
   } else {
@@ -77,7 +74,7 @@ void OpenMainLoop(TranslationContext& c) {
 
 void CloseMainLoop(TranslationContext& c) {
   CloseExecConditions(c);
-  if (UsesSwitch(c)) {
+  if (c.uses_switch) {
     c.a.OpBreak();
     c.a.OpEndSwitch();
   } else {
@@ -90,7 +87,7 @@ void CloseMainLoop(TranslationContext& c) {
 void EmitLabel(TranslationContext& c, u32 cf_index) {
   if (cf_index == 0) return;  // opened with the main loop
   CloseExecConditions(c);
-  if (UsesSwitch(c)) {
+  if (c.uses_switch) {
     // A case with code cannot fall through, so it goes through the dispatch again.
     JumpToLabel(c, cf_index);
     c.a.OpBreak();
@@ -111,7 +108,7 @@ void EmitExecBegin(TranslationContext& c, const ParsedExecInstruction& exec) {
 void EmitExecEnd(TranslationContext& c, const ParsedExecInstruction& exec) {
   if (!exec.is_end) return;
   CloseInstructionPredicate(c);
-  if (UsesSwitch(c)) {
+  if (c.uses_switch) {
     JumpToLabel(c, kEndLabel);  // a break would only leave the switch
   } else {
     c.a.OpBreak();

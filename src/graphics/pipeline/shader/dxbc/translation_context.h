@@ -74,6 +74,8 @@ class TranslationContext {
   ResourceTable resources;
   InterfaceLayout layout;
   OpenConditions open_conditions;
+  // The form of the main loop. The setting is read once, because the user can change it any time.
+  bool uses_switch = false;
 
   // Vertex and domain shaders.
   Temp position_temp;

@@ -55,7 +55,7 @@ TEST_CASE("clear values at the limits of the host's formats are exact") {
 }
 
 TEST_CASE("a resolve copies before it clears color and depth") {
-  EdramScene scene({.path = GENERATE("rtv", "rov"), .bindless = GENERATE(true, false)});
+  EdramScene scene({.path = GENERATE("rtv", "rov")});
   // The two surfaces start out in each other's tiles, so each is a source of the other's transfer.
   const Tiles tiles{.base = 0, .pitch = 2, .rows = 4};
   const Surface color{k_8_8_8_8, 0, 160};

@@ -92,7 +92,11 @@ u32 EdramScene::Allocate(u32 size) {
 }
 
 void EdramScene::Set(u32 register_index, u32 value) {
-  replay_.Run(fmt::format("set {} {:#x}", register_index, value));
+  pending_text_ += fmt::format("set {} {:#x}\n", register_index, value);
+}
+
+void EdramScene::Run(const std::string& text) {
+  replay_.Run(std::exchange(pending_text_, {}) + text);
 }
 
 void EdramScene::SetSurfaces(const std::optional<Surface>& color,
@@ -105,7 +109,7 @@ void EdramScene::SetSurfaces(const std::optional<Surface>& color,
 
 void EdramScene::Bind(const std::optional<Surface>& color, const std::optional<Surface>& depth) {
   SetSurfaces(color, depth);
-  replay_.Run(
+  Run(
       fmt::format("set RB_COLOR_MASK {}\nset RB_DEPTHCONTROL 0\nset RB_BLENDCONTROL0 0 "
                   "color_src=One alpha_src=One",
                   color ? 0xF : 0));
@@ -119,7 +123,7 @@ void EdramScene::Draw(const Rect& rect, const Quad& quad) {
     corners.insert(corners.end(), {x, y, quad.z + quad.dz_dx * x + quad.dz_dy * y, 1});
   }
   // The scissor decides how many rows of tiles the draw takes.
-  replay_.Run(
+  Run(
       fmt::format("set PA_SC_WINDOW_SCISSOR_BR x=4096 y={}\n"
                   "set RB_MODECONTROL edram_mode={}\n"
                   "constants vs c0 {:.12f}\n"
@@ -145,8 +149,8 @@ void EdramScene::Load(const Tiles& tiles, const std::function<u32(u32, u32)>& wo
   const u32 size = static_cast<u32>(texels.size() * sizeof(u32));
   const u32 address = Allocate(size);
   replay_.Write(address, {reinterpret_cast<const u8*>(texels.data()), size});
-  replay_.Run(
-      fmt::format("texture tf1 {} {}x{} endianness=None", address, rect.width, rect.height));
+  pending_text_ +=
+      fmt::format("texture tf1 {} {}x{} endianness=None\n", address, rect.width, rect.height);
   Bind(surface, {});
   Draw(rect, {.shader = PixelShader::kTexture});
 }
@@ -192,7 +196,7 @@ std::span<const u8> EdramScene::RunResolve(const Resolve& resolve, const Resolve
 
   const Rect& rect = resolve.rect;
   const u64 color = clears.color.value_or(0);
-  replay_.Run(fmt::format(
+  Run(fmt::format(
       "set PA_SC_WINDOW_SCISSOR_BR x=4096 y=4096\n"
       "set RB_DEPTH_CLEAR {} {} {}\n"
       "resolve {} {}x{} rect={},{},{},{} copy_src_select={} copy_sample_select={} format={}\n"

@@ -73,7 +73,8 @@ class EdramScene {
   struct Settings {
     std::string path = "rtv";
     u32 scale = 1;
-    bool bindless = true;
+    // The plug-in's default, but its large heap takes seconds to set up under validation.
+    bool bindless = false;
     gpureplay::Variables variables;
   };
 
@@ -83,11 +84,13 @@ class EdramScene {
 
   const std::string& path() const { return settings_.path; }
   EdramModel& model() { return model_; }
-  gpureplay::Replay& replay() { return replay_; }
+  const gpureplay::Replay& replay() const { return replay_; }
   std::vector<std::string> TakeErrors();
   u64 RandomSample() { return random_(); }
 
+  // Takes effect with the next Run, which every draw and resolve is.
   void Set(u32 register_index, u32 value);
+  void Run(const std::string& text);
   // Also turns off blending, the write mask and the depth test.
   void Bind(const std::optional<Surface>& color, const std::optional<Surface>& depth);
   // Leaves the model as it is.
@@ -118,6 +121,7 @@ class EdramScene {
   EdramModel model_;
   EdramModel actual_;
   std::mt19937_64 random_;
+  std::string pending_text_;
   u32 next_address_;
   std::size_t taken_errors_ = 0;
 };

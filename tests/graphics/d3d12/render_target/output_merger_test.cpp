@@ -316,23 +316,24 @@ TEST_CASE("an edge through a pixel writes the samples on its inner side") {
 
 TEST_CASE("each sample has the depth of the plane at its position") {
   EdramScene scene({.path = GENERATE("rtv", "rov")});
-  const u32 samples = GENERATE(1, 2, 4);
-  CAPTURE(scene.path(), samples);
-  const Surface depth = kTiles.AsSurface(kD24S8, samples);
-  const Rect rect{0, 0, 16, 16};
-  const Quad quad{.shader = PixelShader::kNone, .z = 0.25f, .dz_dx = 0x1p-6f, .dz_dy = 0x1p-9f};
-  scene.Bind({}, depth);
-  scene.Set(reg::kRB_DEPTHCONTROL, DepthControl(CompareFunction::kAlways, true));
-  scene.Draw(rect, quad);
+  for (const u32 samples : {1, 2, 4}) {
+    CAPTURE(scene.path(), samples);
+    const Surface depth = kTiles.AsSurface(kD24S8, samples);
+    const Rect rect{0, 0, 16, 16};
+    const Quad quad{.shader = PixelShader::kNone, .z = 0.25f, .dz_dx = 0x1p-6f, .dz_dy = 0x1p-9f};
+    scene.Bind({}, depth);
+    scene.Set(reg::kRB_DEPTHCONTROL, DepthControl(CompareFunction::kAlways, true));
+    scene.Draw(rect, quad);
 
-  const EdramModel& result = scene.ReadBack(kTiles);
-  CHECK(CountWrong(depth, rect, [&](u32 x, u32 y, u32 sample) {
-          constexpr std::pair<int, int> kSixteenths[] = {{6, 2}, {2, 10}, {14, 6}, {10, 14}};
-          const auto [dx, dy] =
-              samples == 1 ? std::pair{8, 8} : kSixteenths[samples == 2 ? 3 * sample : sample];
-          const double z = quad.z + quad.dz_dx * (x + dx / 16.0) + quad.dz_dy * (y + dy / 16.0);
-          return std::abs((result.Read(depth, x, y, sample) >> 8) - z * 0xFFFFFF) <= 8;
-        }) == 0);
+    const EdramModel& result = scene.ReadBack(kTiles);
+    CHECK(CountWrong(depth, rect, [&](u32 x, u32 y, u32 sample) {
+            constexpr std::pair<int, int> kSixteenths[] = {{6, 2}, {2, 10}, {14, 6}, {10, 14}};
+            const auto [dx, dy] =
+                samples == 1 ? std::pair{8, 8} : kSixteenths[samples == 2 ? 3 * sample : sample];
+            const double z = quad.z + quad.dz_dx * (x + dx / 16.0) + quad.dz_dy * (y + dy / 16.0);
+            return std::abs((result.Read(depth, x, y, sample) >> 8) - z * 0xFFFFFF) <= 8;
+          }) == 0);
+  }
 }
 
 TEST_CASE("of two color targets at one base, host render targets write only the first") {

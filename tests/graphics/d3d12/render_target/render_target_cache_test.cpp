@@ -22,7 +22,8 @@ TEST_CASE("a drawn triangle reaches guest memory and the screen") {
   CAPTURE(path, scale);
   gpureplay::Replay replay({.variables = {{"readback_resolve", "full"},
                                           {"render_target_path_d3d12", path},
-                                          {"resolution_scale", std::to_string(scale)}}});
+                                          {"resolution_scale", std::to_string(scale)},
+                                          {"d3d12_bindless", scale == 1 ? "true" : "false"}}});
   // The lower left half is white. Its last two rows of tiles are past the end of the EDRAM.
   replay.Run(R"(
 include common.scene
@@ -76,7 +77,7 @@ TEST_CASE("a resolve without a valid destination still clears") {
   EdramScene scene({.path = GENERATE("rtv", "rov")});
   const Tiles tiles{.base = 0, .pitch = 1, .rows = 2};
   scene.Load(tiles);
-  scene.replay().Run(
+  scene.Run(
       "set RB_COLOR_CLEAR 0x12345678\n"
       "resolve FRONT 32x16 format=DXT1 color_clear_enable=1");
   scene.model().Fill(tiles.AsSurface(k_8_8_8_8, 1), {0, 0, 32, 16}, 0x12345678);

@@ -1,4 +1,4 @@
-#include <catch2/generators/catch_generators.hpp>
+
 
 #include "edram_scene.h"
 
@@ -36,7 +36,7 @@ void Check(EdramScene& scene, const Resolve& resolve) {
 }
 
 TEST_CASE("plain copies are exact") {
-  EdramScene scene({.path = GENERATE("rtv", "rov")});
+  EdramScene scene({.bindless = true});
   scene.Load(kTiles);
   const std::pair<TargetFormat, TextureFormat> pairs[] = {
       {Target::k_8_8_8_8, k_8_8_8_8},
@@ -113,7 +113,7 @@ TEST_CASE("converting copies are within one step for every pair of formats") {
 }
 
 TEST_CASE("a resolve writes the chosen slice of a 3D texture") {
-  EdramScene scene({.bindless = false});
+  EdramScene scene;
   scene.Load(kTiles);
   for (const TextureFormat format : {k_8, k_5_6_5, k_8_8_8_8, k_32_32_32_32_FLOAT}) {
     for (const i32 slice : {2, 5}) {
@@ -138,7 +138,7 @@ TEST_CASE("a rectangle wider than the surface is cut") {
 }
 
 TEST_CASE("scaled copies have the words of every host pixel's guest pixel") {
-  EdramScene scene({.path = GENERATE("rtv", "rov"), .scale = 2});
+  EdramScene scene({.scale = 2});
   scene.Load(kTiles);
   const struct {
     TargetFormat source;

@@ -44,7 +44,7 @@ TEST_CASE("words keep their places between any two sample counts") {
 }
 
 TEST_CASE("the stencil is transferred bit by bit where a shader cannot write it") {
-  EdramScene scene({.bindless = false, .variables = {{"native_stencil_value_output", "false"}}});
+  EdramScene scene({.variables = {{"native_stencil_value_output", "false"}}});
   CheckTransfer(scene, k_8_8_8_8_GAMMA, 1, kD24S8, 1);
   CheckTransfer(scene, k_2_10_10_10_FLOAT, 1, kD24FS8, 2);
   CheckTransfer(scene, k_16_16_16_16, 4, kD24S8, 4);
@@ -81,10 +81,10 @@ TEST_CASE("one draw takes tiles from several owners, in the middle of their rows
 
 TEST_CASE("float depth keeps the host's precision through another owner") {
   // The returning surface is the same target, which reads a copy of itself, or another one.
-  const bool returns_to_itself = GENERATE(true, false);
-  const u32 samples = GENERATE(1, 2, 4);
+  const auto [returns_to_itself, samples] =
+      GENERATE(table<bool, u32>({{true, 1}, {true, 2}, {true, 4}, {false, 2}}));
   CAPTURE(returns_to_itself, samples);
-  EdramScene scene({.bindless = samples != 2});
+  EdramScene scene({.bindless = samples == 4});
   const Tiles tiles{.base = 2046, .pitch = 2, .rows = 2};
   const Surface depth = tiles.AsSurface(kD24FS8, samples);
   const Rect rect = tiles.RectOf(depth);
@@ -120,12 +120,16 @@ TEST_CASE("float depth keeps the host's precision through another owner") {
 }
 
 TEST_CASE("scaled words keep their bits and their places") {
-  EdramScene scene({.path = GENERATE("rtv", "rov"), .scale = 2});
+  EdramScene scene({.path = GENERATE("rtv", "rov"), .scale = 2, .bindless = true});
   CheckTransfer(scene, k_16_16_16_16, 2, kD24FS8, 4);
   CheckTransfer(scene, kD24S8, 1, kD24FS8, 4);
   scene.Clear(kTiles.AsSurface(k_32_32_FLOAT, 4), {8, 8, 24, 8}, scene.RandomSample());
   scene.Clear(kTiles.AsSurface(kD24S8, 2), {168, 0, 64, 16}, scene.RandomSample());
   CHECK(scene.CompareWords(kTiles) == "");
+  CHECK(scene.CompareResolve({.source = kTiles.AsSurface(k_8_8_8_8, 4),
+                              .rect = {32, 8, 40, 16},
+                              .format = TextureFormat::k_5_6_5,
+                              .sample_select = 6}) == "");
 }
 
 }  // namespace

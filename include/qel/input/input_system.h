@@ -1,0 +1,110 @@
+#pragma once
+
+#include <qel/input/device_assignment.h>
+#include <qel/input/input.h>
+#include <qel/input/input_driver.h>
+#include <qel/input/state_merge.h>
+#include <qel/system/input_system.h>
+
+#include <array>
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+namespace qel::input {
+
+// Presents the devices of all drivers as the pads of four guest users. Every query enumerates the
+// drivers again, so devices may come and go at any time; a pad keeps its slot while connected.
+//
+// Any thread may query. One mutex serialises the queries and the driver calls made for them. It is
+// released before the caller's record is touched and before the guest is notified, because both can
+// take the global critical region.
+class InputSystem : public system::IInputSystem {
+ public:
+  explicit InputSystem(ui::Window* window) : window_(window) {}
+
+  X_STATUS Setup() override;
+  void Shutdown() override;
+
+  // Set-up, before the game runs.
+  void AddDriver(std::unique_ptr<InputDriver> driver);
+  void AttachWindow(ui::Window* window);
+  // The game sees neutral input while the callback returns false. It must not call this object.
+  void SetActiveCallback(const std::function<bool()>& callback);
+  ui::Window* window() const { return window_; }
+
+  void SetDeviceAssignment(std::unique_ptr<DeviceAssignment> assignment);
+
+  // These return error::kDeviceNotConnected for a user without a device, and leave the record
+  // unchanged on any failure.
+  X_RESULT GetState(u32 user, X_INPUT_STATE* state);
+  // Ignores the blockers.
+  X_RESULT GetStateForUI(u32 user, X_INPUT_STATE* state);
+  X_RESULT GetCapabilities(u32 user, u32 flags, X_INPUT_CAPABILITIES* caps);
+  X_RESULT SetState(u32 user, const X_INPUT_VIBRATION* vibration);
+  X_RESULT GetKeystroke(u32 user, u32 flags, X_INPUT_KEYSTROKE* keystroke);
+
+  // Called in pairs around a dialog. While there is a blocker, GetState reports a neutral pad for
+  // every user. Buttons that are down when one is removed stay hidden until they are released.
+  void AddUIInputBlocker();
+  void RemoveUIInputBlocker();
+
+  bool GetVibrationEnabled() const;
+  // Also stops all motors.
+  void ToggleVibration();
+
+ private:
+  struct Device {
+    DeviceInfo info;
+    InputDriver* driver;
+  };
+  struct StickRange {
+    u16 x = 0;
+    u16 y = 0;
+  };
+  struct User {
+    bool connected = false;
+    StickRange left_stick;
+    StickRange right_stick;
+    u16 hidden_buttons = 0;
+  };
+  enum class HeldButtons { kShow, kHide, kStartHiding };
+
+  X_RESULT QueryState(u32 user, HeldButtons held_buttons, X_INPUT_STATE* state);
+
+  // These require mutex_.
+  void RefreshDevices();
+  void NotifyAssignment();
+  const Device* FindDevice(DeviceId id) const;
+  // Valid until the next call.
+  const std::vector<const Device*>& DevicesForUser(u32 user);
+  const Device* ChooseDeviceForUser(u32 user);
+  std::optional<X_INPUT_STATE> MergeUserState(u32 user);
+  // Returns whether the user's connection changed.
+  bool UpdateConnectedUser(u32 user, bool connected);
+  void AdjustDeadzoneLevels(u32 user, X_INPUT_GAMEPAD* gamepad) const;
+
+  ui::Window* window_;
+  std::atomic<i32> ui_blockers_ = 0;
+
+  std::mutex mutex_;  // guards all that follows
+  std::vector<std::unique_ptr<InputDriver>> drivers_;
+  std::unique_ptr<DeviceAssignment> assignment_;
+  std::vector<Device> devices_;  // sorted by slot
+  ActiveDeviceTracker tracker_;
+  std::array<User, kUserCount> users_;
+  // Scratch lists, kept for their capacity.
+  std::vector<DeviceInfo> enumerated_;
+  std::vector<Device> fresh_devices_;
+  std::vector<DeviceId> user_ids_;
+  std::vector<const Device*> user_devices_;
+};
+
+// Has the driver that `input_backend` selects, the keyboard and mouse, and a neutral device that
+// keeps user 0 connected. In tool mode it has only the last.
+std::unique_ptr<InputSystem> CreateDefaultInputSystem(bool tool_mode);
+
+}  // namespace qel::input

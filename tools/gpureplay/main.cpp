@@ -14,6 +14,7 @@ namespace {
 struct Arguments {
   std::string scene;
   std::string output;
+  std::string cache;
   std::vector<std::pair<u32, u32>> dumps;
   bool list = false;
   Variables variables;
@@ -37,6 +38,10 @@ int Play(Arguments arguments) {
     arguments.variables.emplace("readback_memexport_fast", "false");
   }
   Replay replay({.variables = arguments.variables});
+  if (!arguments.cache.empty()) {
+    replay.graphics_system().InitializeShaderStorage(arguments.cache, /*title_id=*/0,
+                                                     /*blocking=*/true);
+  }
   replay.RunFile(arguments.scene);
   if (!arguments.output.empty()) replay.Capture().SavePng(arguments.output);
   for (const auto& [address, size] : arguments.dumps) PrintMemory(replay, address, size);
@@ -53,6 +58,9 @@ int Run(int argc, char** argv) {
       ->delimiter(':')
       ->allow_extra_args(false)
       ->type_name("ADDRESS:BYTES");
+  app.add_option("--cache", arguments.cache,
+                 "Loads and stores shaders and pipelines in this folder")
+      ->type_name("FOLDER");
   app.add_flag("--list", arguments.list, "Prints the scene's packets instead of running them");
   CLI11_PARSE(app, argc, argv);
 

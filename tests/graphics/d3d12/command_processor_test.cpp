@@ -1,0 +1,119 @@
+#include "graphics/d3d12/command_processor.h"
+
+#include <qel/platform/env.h>
+
+#include <catch2/generators/catch_generators.hpp>
+#include <cstdlib>
+
+#include "graphics/d3d12/linked_gpu.h"
+#include "graphics/d3d12/picture.h"
+
+namespace {
+thread_local u64 allocation_count = 0;
+}
+
+// Counts each thread's allocations, in this whole program.
+void* operator new(std::size_t size) {
+  ++allocation_count;
+  if (void* memory = std::malloc(size ? size : 1)) return memory;
+  throw std::bad_alloc();
+}
+void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
+  return std::malloc(size ? size : 1);
+}
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+void operator delete(void* memory, const std::nothrow_t&) noexcept { std::free(memory); }
+
+namespace qel::graphics::d3d12 {
+namespace {
+
+using test::LinkedGpu;
+
+constexpr const char* kTexturedDraws = R"(
+constants vs c2 0 0 0 0
+texture tf0 0x3000000 32x32
+draw RectangleList 3
+constants vs c2 16 0 0 0
+texture tf0 0x3010000 32x32 mag_filter=Linear
+draw RectangleList 3
+)";
+
+TEST_CASE("A draw records only what has changed") {
+  LinkedGpu gpu({{"d3d12_submit_on_primary_buffer_end", "false"},
+                 {"d3d12_bindless", GENERATE("true", "false")}});
+  gpu.RunFile("draws/render_to_texture.scene");
+  gpu.Run("draw RectangleList 3");
+  const auto bytes_recorded_by = [&](const std::string& scene) {
+    const auto size = [](D3D12CommandProcessor& processor) {
+      return processor.deferred_command_list().size_bytes();
+    };
+    const std::size_t before = gpu.Call(size);
+    gpu.Run(scene + "\ndraw RectangleList 3");
+    return gpu.Call(size) - before;
+  };
+  constexpr std::size_t kDraw = 24, kRootArgument = 24;
+  CHECK(bytes_recorded_by("") == kDraw);
+  CHECK(bytes_recorded_by("constants vs c2 64 0 0 0") == kDraw);  // the same value
+  CHECK(bytes_recorded_by("constants vs c3 1 2 3 4") == kDraw);   // which no shader reads
+  CHECK(bytes_recorded_by("constants vs c2 1 0 0 0") == kDraw + kRootArgument);
+  CHECK(bytes_recorded_by("set RB_ALPHA_REF 0.5") == kDraw + kRootArgument);
+}
+
+TEST_CASE("Draws allocate nothing after the first frames") {
+  // The validation layer allocates whenever a fence is read.
+  const std::string switches = platform::env::get("QEL_D3D12_TEST").value_or("");
+  platform::env::unset("QEL_D3D12_TEST");
+  LinkedGpu gpu({{"d3d12_submit_on_primary_buffer_end", "false"}});
+  platform::env::set("QEL_D3D12_TEST", switches);
+  gpu.RunFile("draws/render_to_texture.scene");
+  std::string draws;
+  for (int i = 0; i < 50; ++i) draws += kTexturedDraws;
+  const auto count = [&] { return gpu.Call([](auto&) { return allocation_count; }); };
+  u64 allocations = 0;
+  for (int frame = 0; frame < 6; ++frame) {
+    const u64 before = count();
+    gpu.Run(draws);
+    allocations = count() - before;
+    gpu.Run(test::kPresentGrid);
+    gpu.Capture();
+  }
+  CHECK(allocations == 0);
+}
+
+TEST_CASE("The scratch buffer has one user at a time, and views are granted all or none") {
+  LinkedGpu gpu;
+  gpu.Call([](D3D12CommandProcessor& processor) {
+    constexpr auto kState = D3D12_RESOURCE_STATE_COPY_DEST;
+    CHECK(!processor.RequestScratchGPUBuffer(1, kState));
+    REQUIRE(processor.BeginSubmission(false));
+    for (const auto [size, buffer_size] :
+         {std::pair{1, 16 << 20}, {20'000'000, 32 << 20}, {1, 32 << 20}}) {
+      ID3D12Resource* buffer = processor.RequestScratchGPUBuffer(size, kState);
+      CHECK(buffer->GetDesc().Width == u64(buffer_size));
+      CHECK(!processor.RequestScratchGPUBuffer(1, kState));
+      processor.ReleaseScratchGPUBuffer(buffer, kState);
+    }
+
+    while (processor.AllocateBindlessView() != kNoBindlessView) {
+    }
+    processor.ReleaseBindlessView(262142);
+    processor.ReleaseBindlessView(262143);
+    DescriptorHandlePair views[3];
+    CHECK(!processor.RequestOneUseSingleViewDescriptors(3, views));
+    CHECK(processor.RequestOneUseSingleViewDescriptors(2, views));
+    CHECK(!processor.RequestOneUseSingleViewDescriptors(1, views));
+    CHECK(processor.AwaitAllSubmissions());
+    CHECK(processor.RequestOneUseSingleViewDescriptors(2, views));
+  });
+}
+
+TEST_CASE("The title names the render target path and the scale that could be granted") {
+  LinkedGpu gpu({{"render_target_path_d3d12", "rov"}, {"draw_resolution_scale_x", "7"}});
+  CHECK(gpu.Call([](D3D12CommandProcessor& processor) { return processor.GetWindowTitleText(); }) ==
+        "Direct3D 12 - ROV 4x1");
+  CHECK(test::CountMessages(gpu, "reducing to 4x1") == 1);
+}
+
+}  // namespace
+}  // namespace qel::graphics::d3d12

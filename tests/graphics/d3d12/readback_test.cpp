@@ -1,0 +1,144 @@
+#include <qel/graphics/texture/util.h>
+
+#include <bit>
+#include <functional>
+
+#include "graphics/d3d12/picture.h"
+
+namespace qel::test {
+namespace {
+
+using gpureplay::Replay;
+using graphics::texture_util::GetTiledOffset2D;
+
+constexpr u32 kUntouched = 0xEEEEEEEE;
+
+std::vector<float> ReadFloats(const Replay& replay, u32 address, u32 count) {
+  std::vector<float> values;
+  for (u32 i = 0; i < count; ++i)
+    values.push_back(std::bit_cast<float>(replay.Read32(address + 4 * i)));
+  return values;
+}
+
+TEST_CASE("Exported memory reaches later draws, and the CPU if it is read back") {
+  Replay replay({.variables = {{"readback_memexport", "false"}}});
+  replay.RunFile("draws/memexport.scene");
+  ExpectedPicture expected;
+  expected.Square(1, 0, 0xFFFFFF);
+  CHECK(expected.Difference(replay.Capture()) == "");
+  CHECK(replay.Read32(0x200000) == kUntouched);
+
+  replay.SetVariable("readback_memexport", "true");
+  for (const char* fast : {"false", "true"}) {
+    CAPTURE(fast);
+    replay.SetVariable("readback_memexport_fast", fast);
+    replay.RunFile("draws/memexport.scene");
+    CHECK(ReadFloats(replay, 0x200000, 16) ==
+          std::vector<float>{20, 4, 0, 1, 28, 4, 0, 1, 28, 12, 0, 1, 20, 12, 0, 1});
+    CHECK(replay.Read32(0x200040) == kUntouched);
+    CHECK(replay.Read32(0x210000) == kUntouched);
+    CHECK(replay.Read32(0x210004) == (0xEEEE0000 | 1004));
+    CHECK(replay.Read32(0x210008) == kUntouched);
+    CHECK(replay.Read32(0x220000) == kUntouched);
+  }
+
+  // From its second time on, the fast path delivers what the previous draw exported.
+  replay.Capture();
+  replay.Write32(0x200000, 0);
+  replay.Run(R"(
+set 0x4900 0
+constants vs c4 0x40080000 0x4B000000 0x4B072602 0x4B000004
+vertex_shader
+  alloc export = 1
+  exec
+    mad eA, r0.xxxx, c3, c4
+    max eM0, c3, c3
+  alloc position
+  exece
+    max oPos, c3, c3
+draw PointList 4
+)");
+  CHECK(ReadFloats(replay, 0x200000, 4) == std::vector<float>{20, 4, 0, 1});
+  CHECK(replay.Errors().empty());
+}
+
+TEST_CASE("Resolves are read back at once, one late, or only the first time") {
+  const struct {
+    const char* variable;
+    const char* value;
+    std::vector<u32> reds;
+  } kCases[] = {{"d3d12_readback_resolve", "true", {1, 1, 2}},
+                {"readback_resolve", "none", {0, 0, 0}},
+                {"readback_resolve", "full", {1, 2, 3}},
+                {"readback_resolve", "fast", {1, 1, 2}},
+                {"readback_resolve", "some", {1, 1, 1}}};
+  Replay replay;
+  replay.RunFile("grid.scene");
+  u32 address = 0x3000000;
+  for (const auto& [variable, value, reds] : kCases) {
+    CAPTURE(variable, value);
+    replay.SetVariable(variable, value);
+    address += 0x100000;
+    std::vector<u32> seen;
+    for (u32 red = 1; red <= 3; ++red) {
+      replay.Run(fmt::format(
+          "constants ps c0 {:f} 0 0 0\ndraw TriangleFan 4\nresolve {} 32x32\nswap FRONT 128x64",
+          red / 255.0, address));
+      seen.push_back(replay.Read32(address + GetTiledOffset2D(8, 8, 32, 2)));
+      // This waits for the GPU, so that the copy is complete in the next round.
+      replay.Capture();
+    }
+    CHECK(seen == reds);
+  }
+}
+
+TEST_CASE("A scaled resolve is read back in the guest's size and layout") {
+  // By the log2 of their size.
+  constexpr const char* kFormats[] = {"k_8", "5_6_5", "8_8_8_8", "16_16_16_16"};
+  const auto read_back = [&](const char* scale) {
+    Replay replay({.variables = {{"readback_resolve", "full"}, {"resolution_scale", scale}}});
+    replay.Run(R"(
+include grid.scene
+constants ps c0 1 0.4 0.2 1
+constants vs c2 35 1 0 0
+draw TriangleFan 4
+constants vs c2 97 50 0 0
+draw TriangleFan 4
+)");
+    std::vector<std::vector<u8>> textures;
+    for (const char* format : kFormats) {
+      const u32 address = 0x3000000 + 0x100000 * textures.size();
+      // The rectangle starts in the second tile, which at 8 and 16 bits is not at a page boundary.
+      replay.Run(fmt::format("resolve {} 128x64 rect=32,0,128,64 format={}", address, format));
+      const auto bytes = replay.Read(address, 0x11000);
+      textures.emplace_back(bytes.begin(), bytes.end());
+    }
+    CHECK(replay.Errors().empty());
+    return textures;
+  };
+  const auto scaled = read_back("2"), unscaled = read_back("1");
+  for (u32 size_log2 = 0; size_log2 < std::size(kFormats); ++size_log2) {
+    CAPTURE(size_log2);
+    const auto is_lit = [&](u32 x, u32 y) {
+      return std::ranges::any_of(
+          std::span(scaled[size_log2])
+              .subspan(GetTiledOffset2D(x, y, 128, size_log2), 1 << size_log2),
+          std::identity{});
+    };
+    CHECK((is_lit(39, 5) && !is_lit(38, 5) && is_lit(108, 61) && !is_lit(108, 62)));
+    CHECK((scaled[size_log2] == unscaled[size_log2]));
+  }
+}
+
+TEST_CASE("The center of a scaled pixel is read back on request") {
+  Replay replay({.variables = {{"readback_resolve", "full"}, {"resolution_scale", "2"}}});
+  replay.Run("include grid.scene\nconstants vs c2 0.5 0.5 0 0\ndraw TriangleFan 4");
+  for (const bool center : {false, true}) {
+    replay.SetVariable("readback_resolve_half_pixel_offset", center ? "true" : "false");
+    replay.Run("resolve 0x3000000 32x32");
+    CHECK((replay.Read32(0x3000000 + GetTiledOffset2D(4, 4, 32, 2)) != 0) == center);
+  }
+}
+
+}  // namespace
+}  // namespace qel::test

@@ -14,6 +14,10 @@ void SetDefault(const char* name, const char* value) {
 [[gnu::constructor]] void SetGpuEnvironment() {
   SetDefault("VK_DRIVER_FILES", LAVAPIPE_MANIFEST);
   SetDefault("QEL_D3D12_TEST", "validate");
+  SetDefault("LSAN_OPTIONS", LEAK_OPTIONS);
 }
 
 }  // namespace
+
+// This process has read its environment already.
+extern "C" const char* __lsan_default_options() { return LEAK_OPTIONS; }

@@ -76,8 +76,7 @@ ComPtr<Device> Device::Create(std::shared_ptr<Instance> instance, const Physical
   device->default_sampler_ = device->samplers_.Get(D3D12_SAMPLER_DESC{});
   if (!device->layouts_ || !device->views_ || !device->default_sampler_) return nullptr;
 
-  static std::atomic<bool> has_warned = false;
-  if (physical.is_software() && !has_warned.exchange(true)) {
+  if (physical.is_software()) {
     QEL_LOG_WARN(log::gpu, "{} is a software Vulkan driver; graphics will be very slow",
                  physical.properties.deviceName);
   }

@@ -4,6 +4,7 @@
 #include <qel/logging.h>
 
 #include <algorithm>
+#include <map>
 #include <mutex>
 #include <string_view>
 
@@ -110,6 +111,7 @@ bool Instance::Initialize(bool validate, const TestSwitches& switches) {
   vk_.LoadInstance(handle_);
 
   if (validate) {
+    KeepValidationLayerLoaded();
     validation_log_ = std::make_unique<ValidationLog>(switches.validate);
     const VkDebugUtilsMessengerCreateInfoEXT messenger = validation_log_->GetMessengerInfo();
     if (!has_debug_utils_ ||
@@ -137,21 +139,21 @@ std::vector<const char*> Instance::ChooseExtensions() {
 }
 
 void Instance::InspectPhysicalDevices(bool has_surfaces) {
+  // Keeps the loader's order within a rank.
+  std::multimap<int, PhysicalDevice> by_rank;
   for (VkPhysicalDevice handle :
        Enumerate<VkPhysicalDevice>(vk_.EnumeratePhysicalDevices, handle_)) {
-    PhysicalDevice& device = physical_devices_.emplace_back(PhysicalDevice::Inspect(vk_, handle));
+    PhysicalDevice device = PhysicalDevice::Inspect(vk_, handle);
     device.has_swap_chain &= has_surfaces;
     if (!device.is_fit()) {
       QEL_LOG_WARN(log::gpu, "The Vulkan device {} cannot be used; it lacks {}",
                    device.properties.deviceName, fmt::join(device.missing, ", "));
     }
+    by_rank.emplace(Rank(device), device);
   }
-  if (physical_devices_.empty())
+  for (auto& [rank, device] : by_rank) physical_devices_.push_back(std::move(device));
+  if (physical_devices_.empty()) {
     QEL_LOG_ERROR(log::gpu, "No Vulkan device was found; install your GPU's Vulkan driver");
-  // Insertion keeps the loader's order within a rank. libstdc++ 12's stable_sort warns under clang.
-  for (auto next = physical_devices_.begin(); next != physical_devices_.end(); ++next) {
-    std::rotate(std::ranges::upper_bound(physical_devices_.begin(), next, Rank(*next), {}, Rank),
-                next, next + 1);
   }
 }
 

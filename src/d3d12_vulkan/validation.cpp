@@ -2,6 +2,7 @@
 
 #include <qel/logging.h>
 #include <qel/platform/debug.h>
+#include <qel/platform/dynamic_library.h>
 
 #include <algorithm>
 #include <string_view>
@@ -27,6 +28,11 @@ bool IsValidationLayerInstalled(const VulkanApi& vk) {
   return std::ranges::any_of(
       Enumerate<VkLayerProperties>(vk.EnumerateInstanceLayerProperties),
       [](const auto& layer) { return std::string_view(layer.layerName) == kValidationLayerName; });
+}
+
+void KeepValidationLayerLoaded() {
+  static auto* const library = new platform::DynamicLibrary;
+  if (!*library) (void)library->Load("libVkLayer_khronos_validation.so");
 }
 
 VkDebugUtilsMessengerCreateInfoEXT ValidationLog::GetMessengerInfo() {

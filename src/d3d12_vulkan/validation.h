@@ -13,6 +13,10 @@ constexpr const char* kValidationLayerName = "VK_LAYER_KHRONOS_validation";
 
 bool IsValidationLayerInstalled(const VulkanApi& vk);
 
+// The layer leaks, and a leak checker can only attribute that to a library that is still loaded at
+// exit.
+void KeepValidationLayerLoaded();
+
 // Receives the messages of the validation layer, on whichever thread made the call, and logs them.
 class ValidationLog {
  public:

@@ -1,6 +1,8 @@
 // What the Direct3D 12 layer adds to recording a draw whose two root constant buffers have changed.
 // Nothing is executed.
 
+#include "gpu_draws.h"
+
 #include <qel/ui/d3d12/d3d12_util.h>
 #include <vulkan/vulkan_core.h>
 
@@ -231,12 +233,16 @@ class PlainVulkan {
 
 }  // namespace
 
+double MeasurePlainVulkanDraw(u32 vendor_id) {
+  const PlainVulkan plain(vendor_id);
+  return Measure([&] { plain.Record(); }) / kDraws;
+}
+
 void gpu_draws() {
   const std::unique_ptr<D3D12Provider> provider = D3D12Provider::Create();
-  const PlainVulkan plain(provider->GetAdapterVendorID());
-  const double plain_time = Measure([&] { plain.Record(); });
+  const double plain_time = MeasurePlainVulkanDraw(provider->GetAdapterVendorID());
   Print("recording a draw through the layer", MeasureLayer(*provider) / kDraws, "in plain Vulkan",
-        plain_time / kDraws);
+        plain_time);
 }
 
 }  // namespace qel::bench

@@ -94,6 +94,8 @@ class RenderTargetCache {
   // Returns the mask of the slots that the last update left bound, and writes their resource
   // formats (0 for an empty slot) to the kSlotCount elements of `formats`, which may be null.
   u32 GetLastUpdateBoundRenderTargets(u32* formats) const;
+  // What the last update had to copy into each slot's target.
+  const Slots<Transfers>& draw_transfers() const { return draw_transfers_; }
 
   // Deletes the render targets that hold no EDRAM contents and forgets failed creations. The GPU
   // must be idle.
@@ -123,7 +125,6 @@ class RenderTargetCache {
   // The targets to bind for the last update. Those of earlier draws stay for as long as they are
   // compatible, which saves rebinding.
   const Slots<RenderTarget*>& bound_render_targets() const { return bound_render_targets_; }
-  const Slots<Transfers>& draw_transfers() const { return draw_transfers_; }
 
   // Takes the tiles that a resolve clears. Returns false when there is nothing to clear.
   bool PrepareHostRenderTargetsResolveClear(const draw_util::ResolveInfo& info,

@@ -65,7 +65,6 @@ class FakeCache : private Guest, public RenderTargetCache {
 
   RenderTarget* bound(u32 slot) const { return bound_render_targets()[slot]; }
   u32 bound_mask() const { return GetLastUpdateBoundRenderTargets(nullptr); }
-  using RenderTargetCache::draw_transfers;
   using RenderTargetCache::PrepareHostRenderTargetsResolveClear;
 
   RenderTargetPath GetPath() const override { return path_; }

@@ -291,11 +291,11 @@ bool GetResolveInfo(const RegisterFile& regs, const memory::Memory& memory,
   PlaceInDestination(regs, *rect, info);
   PlaceInEdram(regs, *rect, info);
 
-  // A truncated host format holds 1/32 of the guest's values.
+  // A truncated host format stores 1 with the bits that stand for 32.
   const ColorRenderTargetFormat color_format{info.color_edram_info.format};
   if ((fixed_rg16_truncated && color_format == ColorRenderTargetFormat::k_16_16) ||
       (fixed_rgba16_truncated && color_format == ColorRenderTargetFormat::k_16_16_16_16)) {
-    info.copy_dest_info.exp_bias = std::min<i32>(info.copy_dest_info.exp_bias, 26) + 5;
+    info.copy_dest_info.exp_bias = std::max<i32>(info.copy_dest_info.exp_bias - 5, -32);
   }
 
   QEL_LOG_TRACE(log::gpu,

@@ -152,7 +152,7 @@ TEST_CASE_METHOD(ResolveFixture, "the fast copy shaders serve where nothing is c
   CHECK(Logged("Incorrect resolve sample selected for 2-sample color: 6, treating like 4") == 1);
   const auto truncated =
       Resolve("set RB_COLOR_INFO color_format=16_16\nresolve FRONT 64x64 exp_bias=-7");
-  CHECK(i32{truncated->info.copy_dest_info.exp_bias} == -2);
+  CHECK(i32{truncated->info.copy_dest_info.exp_bias} == -12);
 }
 
 TEST_CASE_METHOD(ResolveFixture, "resolves that make no sense are refused") {

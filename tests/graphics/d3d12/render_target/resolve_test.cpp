@@ -1,5 +1,8 @@
 
 
+#include <cmath>
+#include <cstring>
+
 #include "edram_scene.h"
 
 namespace qel::test {
@@ -123,6 +126,23 @@ TEST_CASE("a resolve writes the chosen slice of a 3D texture") {
                     .format = format,
                     .slice = slice});
     }
+  }
+}
+
+TEST_CASE("a drawn value is resolved unchanged with the cheaper host formats too") {
+  EdramScene scene({.variables = {{"snorm16_render_target_full_range", "false"},
+                                  {"gamma_render_target_as_unorm16", "false"}}});
+  // The gamma code of 0.25 is 127.
+  for (const auto [format, expected] :
+       {std::pair{Target::k_16_16, 0.25f}, std::pair{Target::k_16_16_16_16, 0.25f},
+        std::pair{Target::k_8_8_8_8_GAMMA, 127 / 255.0f}}) {
+    const Resolve resolve{.source = {format}, .rect = {0, 0, 8, 8}, .format = k_32_FLOAT};
+    scene.Bind(resolve.source, {});
+    scene.Draw(resolve.rect, {.color = {0.25f}});
+    float red;
+    std::memcpy(&red, scene.RunResolve(resolve).data(), sizeof(red));
+    CAPTURE(format, red);
+    CHECK(std::abs(red - expected) < 0.001f);
   }
 }
 

@@ -51,6 +51,7 @@ TEST_CASE("the stencil is transferred bit by bit where a shader cannot write it"
   CheckTransfer(scene, kD24FS8, 1, kD24S8, 1);
 }
 
+// About 3,000 pipelines, so it runs only when asked for by its tag.
 TEST_CASE("every transfer pipeline keeps the words", "[.exhaustive]") {
   const bool native_stencil = GENERATE(true, false);
   EdramScene scene(
@@ -68,7 +69,7 @@ TEST_CASE("every transfer pipeline keeps the words", "[.exhaustive]") {
 }
 
 TEST_CASE("one draw takes tiles from several owners, in the middle of their rows") {
-  EdramScene scene;
+  EdramScene scene({.variables = {{"depth_transfer_not_equal_test", "false"}}});
   const Tiles tiles{.base = 2038, .pitch = 5, .rows = 4};
   scene.Load(tiles);
   scene.TakeOver({2041, 3, 2}, kD24S8, 2);

@@ -6,6 +6,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <array>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -50,6 +53,20 @@ Tolerance GetTolerance(AluScalarOpcode opcode) {
   return is_approximate ? Tolerance::kRelative : Tolerance::kExact;
 }
 
+// Operations whose result can have the wrong sign of zero when lavapipe knows at compile time that
+// an operand is zero: it folds them although the module asks for exact arithmetic.
+bool IsFoldedWithZero(AluVectorOpcode opcode) {
+  using enum AluVectorOpcode;
+  return std::ranges::count(std::array{kAdd, kMad, kDp4, kDp3, kDp2Add, kMax, kMin, kMaxA}, opcode);
+}
+
+bool IsFoldedWithZero(AluScalarOpcode opcode) {
+  using enum AluScalarOpcode;
+  return std::ranges::count(std::array{kAdds, kAddsPrev, kSubs, kSubsPrev, kAddsc0, kAddsc1,
+                                       kSubsc0, kSubsc1, kMaxs, kMins, kMaxAs, kMaxAsf},
+                            opcode);
+}
+
 StreamKind GetStreamKind(const VertexFormatInfo& format) {
   if (!format.is_float) return StreamKind::kIntegers;
   return format.component_bits[0] == 16 ? StreamKind::kHalfFloats : StreamKind::kFloats;
@@ -78,6 +95,8 @@ class Generator {
   void AddJump();
   void AddControlFlow(const std::string& line);
   void AddGroup(const Group& group, bool may_be_conditional = true);
+
+  void HideKnownZeros(bool also_in_ps);
 
   Group MakeAluGroup();
   Group MakeApproximateGroup();
@@ -117,6 +136,7 @@ class Generator {
   u32 label_count_ = 0;
   u32 statements_left_ = 16;
   ConstantModes constant_modes_;
+  std::set<std::string> registers_read_;  // by the ALU instruction being made
 };
 
 std::string Generator::Generate() {
@@ -209,6 +229,19 @@ void Generator::AddGroup(const Group& group, bool may_be_conditional) {
   exec_room_ -= static_cast<u32>(group.size());
 }
 
+// Passes the registers through a selection that changes nothing but that the driver cannot see
+// through.
+void Generator::HideKnownZeros(bool also_in_ps) {
+  Group group;
+  for (const std::string& name : registers_read_) {
+    group.push_back(fmt::format("cndeq {0}, {1}, {1}, {0}", name, ShaderInputs::kFour));
+  }
+  if (also_in_ps) group.push_back(fmt::format("adds_prev r0._, {}", ShaderInputs::kZero));
+  if (group.empty()) return;
+  exec_room_ = 0;  // The current exec may have a condition that is known to be false.
+  AddGroup(group, false);
+}
+
 Generator::Group Generator::MakeAluGroup() {
   Group group;
   PickConstantModes();
@@ -232,6 +265,7 @@ Generator::Group Generator::MakeAluGroup() {
     }
   }
 
+  registers_read_.clear();
   std::string line = Predicate(20);
   if (has_vector) {
     line += fmt::format("{}{} {}", vector_info.name, Clamp(), results.first);
@@ -241,6 +275,9 @@ Generator::Group Generator::MakeAluGroup() {
     line += fmt::format("{}{}{} {}", has_vector ? "\n  + " : "", scalar_info.name, Clamp(),
                         results.second);
     line += MakeScalarOperands(scalar, group);
+  }
+  if ((has_vector && IsFoldedWithZero(vector)) || (has_scalar && IsFoldedWithZero(scalar))) {
+    HideKnownZeros(scalar == AluScalarOpcode::kAddsPrev || scalar == AluScalarOpcode::kSubsPrev);
   }
   group.push_back(line);
   return group;
@@ -256,7 +293,7 @@ Generator::Group Generator::MakeApproximateGroup() {
   line += MakeScalarOperands(opcode, group);
   group.push_back(line);
   // Replaces the approximate ps.
-  group.push_back(fmt::format("maxs r0._, r{}.{}", first_register_, Components(2)));
+  group.push_back(fmt::format("maxs r0._, c2.{}", Components(2)));
   return group;
 }
 
@@ -278,10 +315,9 @@ Generator::Group Generator::MakeFetchGroup() {
     index = scratch + "." + Components(1);
     if (stride) min_offset = -4;
   }
-  std::vector<std::string> written;
   const auto destination = [&] {
-    written.push_back(is_normalized ? Scratch(0) : WorkingRegister(true));
-    return written.back() + "." + Components(4, "xyzwxyzw01_");
+    const std::string name = is_normalized ? Scratch(0) : WorkingRegister(true);
+    return name + "." + Components(4, "xyzwxyzw01_");
   };
 
   // A mini fetch may only run if its full fetch did, so both have the same predicate.
@@ -300,11 +336,6 @@ Generator::Group Generator::MakeFetchGroup() {
   if (is_normalized) {
     group.push_back(
         fmt::format("max {0}, {1}, {1}", ApproximateExport(Tolerance::kRelative), Scratch(0)));
-    return group;
-  }
-  // A selection that changes nothing, but hides the fetch's constant zeros from the driver.
-  for (const std::string& name : written) {
-    group.push_back(fmt::format("cndeq {0}, {1}, {1}, {0}", name, ShaderInputs::kFour));
   }
   return group;
 }
@@ -403,9 +434,11 @@ std::string Generator::WorkingRegister(bool may_be_relative, bool is_absolute_va
   if (may_be_relative && has_relative_registers_ && random_.Percent(loop_depth_ ? 50 : 10)) {
     const i32 offset = random_.Between(-ShaderInputs::kMinLoopIndex,
                                        kWorkingRegisterCount - 1 - ShaderInputs::kMaxLoopIndex);
+    registers_read_.insert(fmt::format("r[{}+aL]", first_register_ + offset));
     return fmt::format("{}[{}+aL]", name, first_register_ + offset);
   }
   const u32 index = first_register_ + random_.Below(kWorkingRegisterCount);
+  registers_read_.insert(fmt::format("r{}", index));
   return is_absolute_value ? fmt::format("r_abs[{}]", index) : fmt::format("r{}", index);
 }
 

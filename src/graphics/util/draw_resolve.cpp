@@ -291,7 +291,7 @@ bool GetResolveInfo(const RegisterFile& regs, const memory::Memory& memory,
   PlaceInDestination(regs, *rect, info);
   PlaceInEdram(regs, *rect, info);
 
-  // A truncated host format stores 1 with the bits that stand for 32.
+  // A truncated host format stores 1 as the bits that encode 32.
   const ColorRenderTargetFormat color_format{info.color_edram_info.format};
   if ((fixed_rg16_truncated && color_format == ColorRenderTargetFormat::k_16_16) ||
       (fixed_rgba16_truncated && color_format == ColorRenderTargetFormat::k_16_16_16_16)) {

@@ -22,7 +22,7 @@ layout(CBV(0)) uniform push_consts_pl {
 layout(SRV(0)) uniform utextureBuffer pl_resolve_edram;
 layout(UAV(0)) writeonly uniform uimageBuffer pl_resolve_dest;
 
-// The values of xenos::CopySampleSelect that stand for an average.
+// The values of xenos::CopySampleSelect that select an average.
 const uint kSamples01 = 4u;
 const uint kSamples23 = 5u;
 const uint kSamples0123 = 6u;

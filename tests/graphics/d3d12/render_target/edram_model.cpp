@@ -189,11 +189,11 @@ u32 EdramModel::WordIndex(const Surface& surface, u32 x, u32 y, u32 sample) cons
   const u32 words = surface.format.is_64bpp() ? 2 : 1;
   const u32 column = x * surface.sample_columns() + sample / 2;
   const u32 row = y * surface.sample_rows() + sample % 2;
-  const u32 tile_columns = 80 * scale_ / words;
-  const u32 tile_rows = 16 * scale_;
+  const u32 tile_columns = 80 * scale_.x / words;
+  const u32 tile_rows = 16 * scale_.y;
   const u32 pitch_tiles = (surface.pitch * surface.sample_columns() + 79) / 80 * words;
   const u32 tile = surface.base + row / tile_rows * pitch_tiles + column / tile_columns;
-  const u32 stored_column = (column + (surface.format.is_depth ? 40 * scale_ : 0)) % tile_columns;
+  const u32 stored_column = (column + (surface.format.is_depth ? 40 * scale_.x : 0)) % tile_columns;
   return ((tile % 2048 * tile_rows + row % tile_rows) * tile_columns + stored_column) * words;
 }
 
@@ -203,8 +203,9 @@ u64 EdramModel::Read(const Surface& surface, u32 x, u32 y, u32 sample) const {
 }
 
 void EdramModel::Write(const Surface& surface, u32 x, u32 y, u32 sample, u64 value) {
-  for (u32 i = 0; i < scale_ * scale_; ++i) {
-    const u32 index = WordIndex(surface, x * scale_ + i % scale_, y * scale_ + i / scale_, sample);
+  for (u32 i = 0; i < scale_.x * scale_.y; ++i) {
+    const u32 index =
+        WordIndex(surface, x * scale_.x + i % scale_.x, y * scale_.y + i / scale_.x, sample);
     words_[index] = static_cast<u32>(value);
     if (surface.format.is_64bpp()) words_[index + 1] = static_cast<u32>(value >> 32);
   }
@@ -257,7 +258,7 @@ bool EdramModel::Matches(const Resolve& resolve, u32 x, u32 y, std::span<const u
 }
 
 std::string EdramModel::Compare(const Resolve& resolve, std::span<const u8> dest,
-                                std::optional<u8> background, u32 sub_pixel) const {
+                                std::optional<u8> background, bool is_center) const {
   std::vector<u8> outside(dest.begin(), dest.end());
   u32 wrong_count = 0;
   std::string first_wrong;
@@ -267,8 +268,8 @@ std::string EdramModel::Compare(const Resolve& resolve, std::span<const u8> dest
       const u32 offset = resolve.TexelOffset(x, y);
       const auto texel = dest.subspan(offset, resolve.texel_size());
       std::fill_n(outside.begin() + offset, texel.size(), background.value_or(0));
-      const u32 host_x = x * scale_ + sub_pixel;
-      const u32 host_y = y * scale_ + sub_pixel;
+      const u32 host_x = x * scale_.x + is_center * (scale_.x / 2);
+      const u32 host_y = y * scale_.y + is_center * (scale_.y / 2);
       if (Matches(resolve, host_x, host_y, texel) || wrong_count++ != 0) continue;
       first_wrong = fmt::format("({}, {}) has the bytes {:02X}; its sample 0 is {:X}", x, y,
                                 fmt::join(texel, " "), Read(resolve.source, host_x, host_y));

@@ -47,6 +47,11 @@ struct Rect {
   u32 height = 0;
 };
 
+struct Scale {
+  u32 x = 1;
+  u32 y = 1;
+};
+
 using Color = std::array<float, 4>;
 
 // The value of a color sample, with 0 for the components that its format lacks.
@@ -73,7 +78,7 @@ struct Resolve {
 
 class EdramModel {
  public:
-  explicit EdramModel(u32 scale = 1) : scale_(scale), words_(2048 * 1280 * scale * scale) {}
+  explicit EdramModel(Scale scale = {}) : scale_(scale), words_(2048 * 1280 * scale.x * scale.y) {}
 
   // Of a host pixel. Samples are numbered like those of a resolve: down first, then across.
   u64 Read(const Surface& surface, u32 x, u32 y, u32 sample = 0) const;
@@ -82,16 +87,16 @@ class EdramModel {
   void Fill(const Surface& surface, const Rect& rect, u64 value);
 
   // Compares the destination with what the resolve must have written, and everything around that
-  // with `background`, if given. With resolution scaling, it holds the host pixel `sub_pixel` of
-  // each guest pixel. Returns a description of the differences, or nothing.
+  // with `background`, if given. With resolution scaling, it holds the first or the center host
+  // pixel of each guest pixel. Returns a description of the differences, or nothing.
   std::string Compare(const Resolve& resolve, std::span<const u8> dest,
-                      std::optional<u8> background, u32 sub_pixel = 0) const;
+                      std::optional<u8> background, bool is_center = false) const;
 
  private:
   u32 WordIndex(const Surface& surface, u32 x, u32 y, u32 sample) const;
   bool Matches(const Resolve& resolve, u32 x, u32 y, std::span<const u8> texel) const;
 
-  u32 scale_;
+  Scale scale_;
   std::vector<u32> words_;
 };
 

@@ -28,7 +28,8 @@ gpureplay::Variables GetVariables(const EdramScene::Settings& settings) {
   gpureplay::Variables variables = settings.variables;
   variables.insert({{"readback_resolve", "full"},
                     {"render_target_path_d3d12", settings.path},
-                    {"resolution_scale", std::to_string(settings.scale)},
+                    {"draw_resolution_scale_x", std::to_string(settings.scale.x)},
+                    {"draw_resolution_scale_y", std::to_string(settings.scale.y)},
                     {"d3d12_bindless", settings.bindless ? "true" : "false"}});
   return variables;
 }
@@ -220,7 +221,7 @@ void EdramScene::ApplyClears(const Resolve& resolve, const ResolveClears& clears
 
 std::string EdramScene::CompareResolve(const Resolve& resolve, const ResolveClears& clears) {
   std::string differences;
-  if (settings_.scale == 1) {
+  if (settings_.scale.x * settings_.scale.y == 1) {
     differences = model_.Compare(resolve, RunResolve(resolve, clears), kBackground);
     ApplyClears(resolve, clears);
     return differences;
@@ -228,8 +229,7 @@ std::string EdramScene::CompareResolve(const Resolve& resolve, const ResolveClea
   // The readback takes one host pixel of each guest pixel, and fills whole tiles of the texture.
   for (const bool is_center : {false, true}) {
     replay_.SetVariable("readback_resolve_half_pixel_offset", is_center ? "true" : "false");
-    differences += model_.Compare(resolve, RunResolve(resolve), std::nullopt,
-                                  is_center ? settings_.scale / 2 : 0);
+    differences += model_.Compare(resolve, RunResolve(resolve), std::nullopt, is_center);
   }
   return differences;
 }

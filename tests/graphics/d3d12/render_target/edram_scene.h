@@ -72,7 +72,7 @@ class EdramScene {
 
   struct Settings {
     std::string path = "rtv";
-    u32 scale = 1;
+    Scale scale;
     // The plug-in's default, but its large heap takes seconds to set up under validation.
     bool bindless = false;
     gpureplay::Variables variables;
@@ -108,7 +108,7 @@ class EdramScene {
   // These two return the differences from the model, or nothing.
   std::string CompareResolve(const Resolve& resolve, const ResolveClears& clears = {});
   std::string CompareWords(const Tiles& tiles);
-  // The actual contents of the tiles, valid until the next call.
+  // The actual contents of the tiles at the guest's resolution, valid until the next call.
   const EdramModel& ReadBack(const Tiles& tiles);
 
  private:

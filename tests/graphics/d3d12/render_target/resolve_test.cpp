@@ -158,7 +158,7 @@ TEST_CASE("a rectangle wider than the surface is cut") {
 }
 
 TEST_CASE("scaled copies have the words of every host pixel's guest pixel") {
-  EdramScene scene({.scale = 2});
+  EdramScene scene({.scale = {2, 2}});
   scene.Load(kTiles);
   const struct {
     TargetFormat source;
@@ -184,7 +184,7 @@ TEST_CASE("scaled copies have the words of every host pixel's guest pixel") {
 }
 
 TEST_CASE("a scaled copy fills the host pixels that the half-pixel offset leaves undrawn") {
-  EdramScene scene({.scale = 2});
+  EdramScene scene({.scale = {2, 2}});
   const Rect rect{0, 0, 32, 32};
   const struct {
     TargetFormat source;

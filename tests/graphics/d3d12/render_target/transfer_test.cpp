@@ -85,7 +85,7 @@ TEST_CASE("float depth keeps the host's precision through another owner") {
   const auto [returns_to_itself, samples] =
       GENERATE(table<bool, u32>({{true, 1}, {true, 2}, {true, 4}, {false, 2}}));
   CAPTURE(returns_to_itself, samples);
-  EdramScene scene({.bindless = samples == 4});
+  EdramScene scene({.scale = {samples == 2 ? 3u : 1u, 1}, .bindless = samples == 4});
   const Tiles tiles{.base = 2046, .pitch = 2, .rows = 2};
   const Surface depth = tiles.AsSurface(kD24FS8, samples);
   const Rect rect = tiles.RectOf(depth);
@@ -121,7 +121,10 @@ TEST_CASE("float depth keeps the host's precision through another owner") {
 }
 
 TEST_CASE("scaled words keep their bits and their places") {
-  EdramScene scene({.path = GENERATE("rtv", "rov"), .scale = 2, .bindless = true});
+  const auto [path, scale] =
+      GENERATE(table<std::string, Scale>({{"rtv", {2, 2}}, {"rov", {2, 2}}, {"rtv", {3, 1}}}));
+  CAPTURE(path, scale.x, scale.y);
+  EdramScene scene({.path = path, .scale = scale, .bindless = scale.x == 3});
   CheckTransfer(scene, k_16_16_16_16, 2, kD24FS8, 4);
   CheckTransfer(scene, kD24S8, 1, kD24FS8, 4);
   scene.Clear(kTiles.AsSurface(k_32_32_FLOAT, 4), {8, 8, 24, 8}, scene.RandomSample());

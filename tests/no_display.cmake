@@ -3,3 +3,5 @@
 set(ENV{QEL_HEADLESS} true)
 unset(ENV{DISPLAY})
 unset(ENV{WAYLAND_DISPLAY})
+# Nor reach the user's session bus. Without an address, libdbus would try to launch one, and leak.
+set(ENV{DBUS_SESSION_BUS_ADDRESS} disabled:)

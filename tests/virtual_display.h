@@ -25,9 +25,12 @@
 
 namespace qel::test {
 
-// Polls until the condition holds. The time limit only ends a test that has failed.
+// Only ends a test that has failed. A sanitized game on a busy machine takes minutes to start.
+inline constexpr std::chrono::seconds kTimeLimit{300};
+
+// Polls until the condition holds.
 bool WaitUntil(const std::function<bool()>& condition,
-               std::chrono::milliseconds limit = std::chrono::seconds(60));
+               std::chrono::milliseconds limit = kTimeLimit);
 
 class Process {
  public:
@@ -43,7 +46,7 @@ class Process {
   bool WaitForOutput(const std::string& text);
   void Signal(int signal) const;
   // Returns the exit code, 128 + N after signal N, or nothing if it keeps running.
-  std::optional<int> WaitForExit(std::chrono::milliseconds limit = std::chrono::seconds(60));
+  std::optional<int> WaitForExit(std::chrono::milliseconds limit = kTimeLimit);
 
  private:
   bool HasExited();

@@ -40,8 +40,7 @@ ImGuiDrawer::ImGuiDrawer(Window* window, u64 z_order, FontSetupCallback font_set
 }
 
 ImGuiDrawer::~ImGuiDrawer() {
-  dialogs_.clear();
-  DetachIfLastDialogRemoved();
+  while (!dialogs_.empty()) RemoveDialog(dialogs_.back());
   ImGui::DestroyContext(context_);
 }
 

@@ -14,6 +14,8 @@ SDLWindowedAppContext::~SDLWindowedAppContext() {
   if (event_watch_added_) SDL_RemoveEventWatch(WatchEvent, this);
   ExecutePendingFunctionsFromUIThread();
   if (SDL_WasInit(SDL_INIT_VIDEO)) SDL_QuitSubSystem(SDL_INIT_VIDEO);
+  // Releases what belongs to no subsystem, such as the D-Bus connection.
+  if (!SDL_WasInit(0)) SDL_Quit();
 }
 
 bool SDLWindowedAppContext::Initialize() {

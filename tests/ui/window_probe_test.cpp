@@ -102,7 +102,8 @@ TEST_CASE_METHOD(Probe, "a click on a message box releases the thread that waits
   CHECK(display.WaitForScreen(kShowsOnlyCard));
 }
 
-TEST_CASE_METHOD(Probe, "the console completes a variable's name and changes it") {
+TEST_CASE_METHOD(Probe,
+                 "the console completes a variable's name, and changes take effect at once") {
   Start({});
   OpenConsole();
   display.Xdotool("type present_l");
@@ -110,8 +111,10 @@ TEST_CASE_METHOD(Probe, "the console completes a variable's name and changes it"
   display.Xdotool("type false");
   display.Xdotool("key Return");
   CHECK(display.WaitForScreen(Shows({0, 0, 1024, 1}, kWhite), "console"));
+  display.Xdotool("type 'window_height 400\r'");
+  REQUIRE(display.WaitForScreen(Shows({500, 500, 1, 1}, 0)));
   display.Xdotool("key F10");
-  CHECK(display.WaitForScreen(ShowsCard(kScreen, kScreen)));
+  CHECK(display.WaitForScreen(ShowsCard(kScreen, {0, 0, 1024, 400})));
 }
 
 TEST_CASE_METHOD(Probe, "what the settings overlay saves is there at the next start") {

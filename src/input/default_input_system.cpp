@@ -1,0 +1,38 @@
+#include <qel/input/flags.h>
+#include <qel/input/input_system.h>
+#include <qel/status.h>
+
+#include "input/mnk/mnk_input_driver.h"
+#include "input/nop/nop_input_driver.h"
+#include "input/sdl/sdl_input_driver.h"
+#include "input/xinput/xinput_input_driver.h"
+
+namespace qel::input {
+namespace {
+
+// Below the overlays and their key binds.
+constexpr size_t kZOrder = 0;
+
+template <typename Driver>
+void AddIfUsable(InputSystem& system) {
+  auto driver = std::make_unique<Driver>(nullptr, kZOrder);
+  if (driver->Setup() == status::kSuccess) system.AddDriver(std::move(driver));
+}
+
+}  // namespace
+
+std::unique_ptr<InputSystem> CreateDefaultInputSystem(bool tool_mode) {
+  auto system = std::make_unique<InputSystem>(nullptr);
+  if (!tool_mode) {
+    const std::string& backend = FLAGS_input_backend_storage_();
+    if (backend == "xinput") AddIfUsable<xinput::XinputInputDriver>(*system);
+    if (backend == "sdl") AddIfUsable<sdl::SDLInputDriver>(*system);
+    // Added even while disabled, so that enabling it needs no restart.
+    AddIfUsable<mnk::MnkInputDriver>(*system);
+  }
+  AddIfUsable<nop::NopInputDriver>(*system);
+  system->SetDeviceAssignment(std::make_unique<SlotAssignment>());
+  return system;
+}
+
+}  // namespace qel::input

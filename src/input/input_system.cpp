@@ -1,0 +1,281 @@
+#include <qel/input/flags.h>
+#include <qel/input/input_system.h>
+#include <qel/logging.h>
+#include <qel/status.h>
+#include <qel/system/kernel_state.h>
+#include <qel/system/notifications.h>
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace qel::input {
+namespace {
+
+constexpr i32 kSharedSlot = -1;
+constexpr i32 kUnassignedSlot = -2;
+
+// The deadzone is an ellipse, but each axis is zeroed on its own.
+void ApplyDeadzone(double fraction, u16 range_x, u16 range_y, endian_store<i16>& x,
+                   endian_store<i16>& y) {
+  if (!(fraction > 0 && fraction < 1)) return;
+  const double angle = std::atan2(y.get(), x.get());
+  if (std::abs(x.get()) < range_x * fraction * std::abs(std::cos(angle))) x = 0;
+  if (std::abs(y.get()) < range_y * fraction * std::abs(std::sin(angle))) y = 0;
+}
+
+void AnnounceConnectionChange(u32 user, bool connected) {
+  if (connected) {
+    QEL_LOG_INFO(log::core, "New controller connected to slot {}.", user);
+  } else {
+    QEL_LOG_INFO(log::core, "Controller disconnected from slot {}.", user);
+  }
+  if (system::KernelState* kernel = system::kernel_state()) {
+    kernel->BroadcastNotification(system::notification::kInputDevicesChanged, 0);
+  }
+}
+
+}  // namespace
+
+X_STATUS InputSystem::Setup() { return status::kSuccess; }
+
+void InputSystem::Shutdown() {
+  std::unique_lock lock(mutex_);
+  devices_.clear();
+  auto drivers = std::exchange(drivers_, {});
+  lock.unlock();  // A driver may wait for the UI thread, which may be in a query.
+  for (auto& driver : drivers) driver.reset();
+}
+
+void InputSystem::AddDriver(std::unique_ptr<InputDriver> driver) {
+  const std::lock_guard lock(mutex_);
+  drivers_.push_back(std::move(driver));
+}
+
+// Takes no lock, for the reason given in Shutdown. Only the caller's thread changes the list.
+void InputSystem::AttachWindow(ui::Window* window) {
+  window_ = window;
+  for (const auto& driver : drivers_) driver->OnWindowAvailable(window);
+}
+
+void InputSystem::SetActiveCallback(const std::function<bool()>& callback) {
+  const std::lock_guard lock(mutex_);
+  for (const auto& driver : drivers_) driver->set_is_active_callback(callback);
+}
+
+void InputSystem::SetDeviceAssignment(std::unique_ptr<DeviceAssignment> assignment) {
+  const std::lock_guard lock(mutex_);
+  assignment_ = std::move(assignment);
+  NotifyAssignment();
+}
+
+X_RESULT InputSystem::GetState(u32 user, X_INPUT_STATE* state) {
+  if (ui_blockers_ > 0) {
+    if (state) *state = {};
+    return error::kSuccess;
+  }
+  return QueryState(user, state ? HeldButtons::kHide : HeldButtons::kShow, state);
+}
+
+X_RESULT InputSystem::GetStateForUI(u32 user, X_INPUT_STATE* state) {
+  return QueryState(user, HeldButtons::kShow, state);
+}
+
+X_RESULT InputSystem::QueryState(u32 user, HeldButtons held_buttons, X_INPUT_STATE* state) {
+  std::unique_lock lock(mutex_);
+  if (!assignment_) return error::kDeviceNotConnected;
+  RefreshDevices();
+  std::optional<X_INPUT_STATE> merged = MergeUserState(user);
+  const bool connection_changed = UpdateConnectedUser(user, merged.has_value());
+  if (merged && user < kUserCount) {
+    AdjustDeadzoneLevels(user, &merged->gamepad);
+    u16& hidden = users_[user].hidden_buttons;
+    be_u16& buttons = merged->gamepad.buttons;
+    if (held_buttons == HeldButtons::kStartHiding) {
+      hidden |= buttons;
+    } else if (held_buttons == HeldButtons::kHide) {
+      hidden &= buttons;
+      buttons = buttons & ~hidden;
+    }
+  }
+  lock.unlock();
+
+  if (connection_changed) AnnounceConnectionChange(user, merged.has_value());
+  if (!merged) return error::kDeviceNotConnected;
+  if (state) *state = *merged;
+  return error::kSuccess;
+}
+
+X_RESULT InputSystem::GetCapabilities(u32 user, u32 flags, X_INPUT_CAPABILITIES* caps) {
+  std::unique_lock lock(mutex_);
+  if (!caps || !assignment_) return error::kDeviceNotConnected;
+  RefreshDevices();
+  const Device* device = ChooseDeviceForUser(user);
+  if (!device) return error::kDeviceNotConnected;
+  X_INPUT_CAPABILITIES answer{};
+  const X_RESULT result = device->driver->GetDeviceCapabilities(device->info.id, flags, &answer);
+  lock.unlock();
+  if (result == error::kSuccess) *caps = answer;
+  return result;
+}
+
+X_RESULT InputSystem::SetState(u32 user, const X_INPUT_VIBRATION* vibration) {
+  if (!vibration) return error::kDeviceNotConnected;
+  const X_INPUT_VIBRATION level = GetVibrationEnabled() ? *vibration : X_INPUT_VIBRATION{};
+  const std::lock_guard lock(mutex_);
+  if (!assignment_) return error::kDeviceNotConnected;
+  RefreshDevices();
+
+  // Shared devices have no motors, so they decide the result only if the user has no pad.
+  X_RESULT shared_result = error::kDeviceNotConnected;
+  std::optional<X_RESULT> pad_result;
+  for (const Device* device : DevicesForUser(user)) {
+    const X_RESULT result = device->driver->SetDeviceVibration(device->info.id, &level);
+    if (device->info.shared) {
+      shared_result = error::kSuccess;
+    } else if (pad_result != error::kSuccess) {
+      pad_result = result;
+    }
+  }
+  return pad_result.value_or(shared_result);
+}
+
+X_RESULT InputSystem::GetKeystroke(u32 user, u32 flags, X_INPUT_KEYSTROKE* keystroke) {
+  if (!keystroke) return error::kBadArguments;
+  std::unique_lock lock(mutex_);
+  if (!assignment_) return error::kDeviceNotConnected;
+  RefreshDevices();
+  bool any_connected = false;
+  for (const Device* device : DevicesForUser(user)) {
+    X_INPUT_KEYSTROKE answer{};
+    const X_RESULT result = device->driver->GetDeviceKeystroke(device->info.id, flags, &answer);
+    if (result == error::kSuccess) {
+      lock.unlock();
+      answer.user_index = static_cast<u8>(user);
+      *keystroke = answer;
+      return error::kSuccess;
+    }
+    any_connected |= result != error::kDeviceNotConnected;
+  }
+  return any_connected ? kErrorEmpty : error::kDeviceNotConnected;
+}
+
+void InputSystem::AddUIInputBlocker() { ++ui_blockers_; }
+
+void InputSystem::RemoveUIInputBlocker() {
+  for (u32 user = 0; user < kUserCount; ++user) {
+    QueryState(user, HeldButtons::kStartHiding, nullptr);
+  }
+  --ui_blockers_;
+}
+
+bool InputSystem::GetVibrationEnabled() const { return FLAGS_vibration_storage_(); }
+
+void InputSystem::ToggleVibration() {
+  cvar::SetFlagByName("vibration", GetVibrationEnabled() ? "false" : "true");
+  const X_INPUT_VIBRATION off{};
+  for (u32 user = 0; user < kUserCount; ++user) SetState(user, &off);
+}
+
+void InputSystem::RefreshDevices() {
+  fresh_devices_.clear();
+  for (const auto& driver : drivers_) {
+    enumerated_.clear();
+    driver->EnumerateDevices(enumerated_);
+    for (DeviceInfo& info : enumerated_) {
+      const Device* known = FindDevice(info.id);
+      info.slot = known ? known->info.slot : kUnassignedSlot;
+      fresh_devices_.push_back({std::move(info), driver.get()});
+    }
+  }
+
+  const auto slot_of = [](const Device& device) { return device.info.slot; };
+  const auto id_of = [](const Device& device) { return device.info.id; };
+  bool changed = false;
+  for (Device& device : fresh_devices_) {
+    if (device.info.slot != kUnassignedSlot) continue;
+    i32 slot = 0;
+    while (std::ranges::find(fresh_devices_, slot, slot_of) != fresh_devices_.end()) ++slot;
+    device.info.slot = device.info.shared ? kSharedSlot : slot;
+    changed = true;
+  }
+  for (const Device& device : devices_) {
+    if (std::ranges::find(fresh_devices_, device.info.id, id_of) != fresh_devices_.end()) continue;
+    tracker_.Forget(device.info.id);
+    changed = true;
+  }
+
+  std::ranges::stable_sort(fresh_devices_, {}, slot_of);
+  devices_.swap(fresh_devices_);
+  if (changed) NotifyAssignment();
+}
+
+void InputSystem::NotifyAssignment() {
+  if (!assignment_) return;
+  std::vector<DeviceInfo> infos;
+  for (const Device& device : devices_) infos.push_back(device.info);
+  assignment_->OnDevicesChanged(infos);
+}
+
+const InputSystem::Device* InputSystem::FindDevice(DeviceId id) const {
+  for (const Device& device : devices_) {
+    if (device.info.id == id) return &device;
+  }
+  return nullptr;
+}
+
+const std::vector<const InputSystem::Device*>& InputSystem::DevicesForUser(u32 user) {
+  assignment_->DevicesForUser(user, user_ids_);
+  user_devices_.clear();
+  for (const DeviceId id : user_ids_) {
+    if (const Device* device = FindDevice(id)) user_devices_.push_back(device);
+  }
+  return user_devices_;
+}
+
+const InputSystem::Device* InputSystem::ChooseDeviceForUser(u32 user) {
+  const auto& devices = DevicesForUser(user);
+  for (const Device* device : devices) {
+    if (device->info.id == tracker_.Active(user)) return device;
+  }
+  return devices.empty() ? nullptr : devices.front();
+}
+
+std::optional<X_INPUT_STATE> InputSystem::MergeUserState(u32 user) {
+  std::optional<X_INPUT_STATE> merged;
+  for (const Device* device : DevicesForUser(user)) {
+    X_INPUT_STATE state{};
+    if (device->driver->GetDeviceState(device->info.id, &state) != error::kSuccess) continue;
+    tracker_.Observe(user, device->info.id, state.gamepad);
+    if (merged) {
+      MergeInto(*merged, state);
+    } else {
+      merged = state;
+    }
+  }
+  return merged;
+}
+
+bool InputSystem::UpdateConnectedUser(u32 user, bool connected) {
+  if (user >= kUserCount || users_[user].connected == connected) return false;
+  users_[user] = {.connected = connected};
+  const Device* device = connected ? ChooseDeviceForUser(user) : nullptr;
+  X_INPUT_CAPABILITIES caps{};
+  if (device &&
+      device->driver->GetDeviceCapabilities(device->info.id, 0, &caps) == error::kSuccess) {
+    users_[user].left_stick = {u16(caps.gamepad.thumb_lx), u16(caps.gamepad.thumb_ly)};
+    users_[user].right_stick = {u16(caps.gamepad.thumb_rx), u16(caps.gamepad.thumb_ry)};
+  }
+  return true;
+}
+
+void InputSystem::AdjustDeadzoneLevels(u32 user, X_INPUT_GAMEPAD* gamepad) const {
+  const StickRange left = users_[user].left_stick;
+  const StickRange right = users_[user].right_stick;
+  ApplyDeadzone(FLAGS_left_stick_deadzone_percentage_storage_(), left.x, left.y, gamepad->thumb_lx,
+                gamepad->thumb_ly);
+  ApplyDeadzone(FLAGS_right_stick_deadzone_percentage_storage_(), right.x, right.y,
+                gamepad->thumb_rx, gamepad->thumb_ry);
+}
+
+}  // namespace qel::input

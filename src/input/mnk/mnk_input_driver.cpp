@@ -1,0 +1,250 @@
+#include "input/mnk/mnk_input_driver.h"
+
+#include <qel/cvar.h>
+#include <qel/input/mnk/mouse_look.h>
+#include <qel/status.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "input/mnk/raw_keystroke.h"
+
+QEL_DEFINE_FLAG(bool, mnk_mode, false, "Input", "Enable keyboard/mouse controller emulation");
+QEL_DEFINE_FLAG(bool, mnk_mouse, false, "Input",
+                "Use the mouse for the right stick. Off means the right stick comes from the "
+                "keybind_rstick_* keys only");
+QEL_DEFINE_FLAG(double, mnk_sensitivity, 1.0, "Input", "Mouse sensitivity for right stick")
+    .range(0.01, 10);
+QEL_DEFINE_FLAG(bool, mnk_passthrough, false, "Input",
+                "Surface raw keystrokes to the title instead of emulating a pad, for titles that "
+                "read a USB keyboard. Enables the device on its own");
+
+namespace qel::input::mnk {
+namespace {
+
+constexpr size_t kMaxKeystrokes = 256;
+constexpr double kStickUnitsPerPixel = 200;
+
+std::atomic<bool> mouse_look_active = false;
+
+bool IsPassthrough() { return FLAGS_mnk_passthrough_storage_(); }
+bool IsEnabled() { return FLAGS_mnk_mode_storage_() || IsPassthrough(); }
+bool Owns(DeviceId id) { return id == MnkInputDriver::kDeviceId && IsEnabled(); }
+
+i16 AddMouseMotion(i16 axis, double pixels) {
+  const double deflection =
+      std::trunc(pixels * FLAGS_mnk_sensitivity_storage_() * kStickUnitsPerPixel);
+  return static_cast<i16>(std::clamp<double>(axis + deflection, INT16_MIN, INT16_MAX));
+}
+
+ui::VirtualKey KeyOfButton(ui::MouseEvent::Button button) {
+  switch (button) {
+    case ui::MouseEvent::Button::kLeft:
+      return ui::VirtualKey::kLButton;
+    case ui::MouseEvent::Button::kRight:
+      return ui::VirtualKey::kRButton;
+    case ui::MouseEvent::Button::kMiddle:
+      return ui::VirtualKey::kMButton;
+    default:
+      return ui::VirtualKey::kNone;
+  }
+}
+
+}  // namespace
+
+void SetMouseLookActive(bool active) { mouse_look_active = active; }
+bool IsMouseLookActive() { return mouse_look_active; }
+
+MnkInputDriver::MnkInputDriver(ui::Window* window, size_t window_z_order)
+    : InputDriver(window, window_z_order) {
+  for (size_t i = 0; i < kPadControlCount; ++i) {
+    const char* variable = kPadControls[i].variable;
+    bindings_[i] = KeyBinding(cvar::GetFlagByName(variable));
+    cvar::RegisterChangeCallback(variable, [this, i](std::string_view, std::string_view value) {
+      const std::lock_guard lock(mutex_);
+      bindings_[i] = KeyBinding(value);
+    });
+  }
+}
+
+MnkInputDriver::~MnkInputDriver() {
+  for (const PadControl& control : kPadControls) cvar::UnregisterChangeCallbacks(control.variable);
+  if (!attached_window_) return;
+  attached_window_->app_context().CallInUIThreadSynchronous([this] { DetachFromWindow(); });
+  DetachFromWindow();  // in case the UI thread has quit and refused the call
+}
+
+X_STATUS MnkInputDriver::Setup() { return status::kSuccess; }
+
+void MnkInputDriver::OnWindowAvailable(ui::Window* window) {
+  if (!window) return;
+  window->app_context().CallInUIThreadSynchronous([&] {
+    DetachFromWindow();
+    attached_window_ = window;
+    capture_update_.Attach(window->app_context());
+    window->AddInputListener(this, window_z_order());
+    window->AddListener(this);
+  });
+}
+
+void MnkInputDriver::DetachFromWindow() {
+  ui::Window* window = std::exchange(attached_window_, nullptr);
+  if (!window) return;
+  capture_update_.Detach();
+  capture_.Release(*window);
+  window->RemoveInputListener(this);
+  window->RemoveListener(this);
+}
+
+void MnkInputDriver::EnumerateDevices(std::vector<DeviceInfo>& out) {
+  if (!IsEnabled()) {
+    // No state query will come to give the pointer back.
+    if (want_capture_.exchange(false)) capture_update_.Request();
+    return;
+  }
+  const bool keyboard = IsPassthrough();
+  out.push_back({.id = kDeviceId,
+                 .name = keyboard ? "Keyboard" : "Keyboard and Mouse",
+                 .subtype = keyboard ? device_subtype::kNone : device_subtype::kGamepad,
+                 .shared = true});
+}
+
+X_RESULT MnkInputDriver::GetDeviceState(DeviceId id, X_INPUT_STATE* state) {
+  if (!Owns(id)) return error::kDeviceNotConnected;
+  const bool active = !IsPassthrough() && focused_ && is_active();
+  const bool mouse_look = FLAGS_mnk_mouse_storage_() && IsMouseLookActive();
+  want_capture_ = active && mouse_look;
+  capture_update_.Request();
+  if (IsPassthrough()) return error::kDeviceNotConnected;
+
+  const std::lock_guard lock(mutex_);
+  X_INPUT_GAMEPAD pad{};
+  if (active) {
+    pad = SynthesizeGamepad(EvaluateBindingsLocked());
+    if (mouse_look) {
+      pad.thumb_rx = AddMouseMotion(pad.thumb_rx, mouse_motion_.x);
+      pad.thumb_ry = AddMouseMotion(pad.thumb_ry, -mouse_motion_.y);
+    }
+    mouse_motion_ = {};
+    ++packet_number_;
+  }
+  if (state) *state = {packet_number_, pad};
+  return error::kSuccess;
+}
+
+X_RESULT MnkInputDriver::GetDeviceCapabilities(DeviceId id, u32, X_INPUT_CAPABILITIES* caps) {
+  if (!Owns(id)) return error::kDeviceNotConnected;
+  if (caps) {
+    *caps = IsPassthrough() ? X_INPUT_CAPABILITIES{.type = device_type::kKeyboard}
+                            : FullGamepadCapabilities();
+  }
+  return error::kSuccess;
+}
+
+X_RESULT MnkInputDriver::SetDeviceVibration(DeviceId id, const X_INPUT_VIBRATION*) {
+  return Owns(id) ? error::kSuccess : error::kDeviceNotConnected;
+}
+
+X_RESULT MnkInputDriver::GetDeviceKeystroke(DeviceId id, u32, X_INPUT_KEYSTROKE* keystroke) {
+  if (!Owns(id)) return error::kDeviceNotConnected;
+  const std::lock_guard lock(mutex_);
+  if (keystrokes_.empty()) return kErrorEmpty;
+  if (keystroke) *keystroke = keystrokes_.front();
+  keystrokes_.pop_front();
+  return error::kSuccess;
+}
+
+// Releases need no focus, so that none is missed.
+void MnkInputDriver::OnKeyDown(ui::KeyEvent& event) {
+  if (IsEnabled() && focused_) HandleKey(event, true);
+}
+
+void MnkInputDriver::OnKeyUp(ui::KeyEvent& event) {
+  if (IsEnabled()) HandleKey(event, false);
+}
+
+void MnkInputDriver::OnMouseDown(ui::MouseEvent& event) {
+  if (IsEnabled() && focused_) SetKeyState(KeyOfButton(event.button()), true);
+}
+
+void MnkInputDriver::OnMouseUp(ui::MouseEvent& event) {
+  if (IsEnabled()) SetKeyState(KeyOfButton(event.button()), false);
+}
+
+// The character arrives after its key's event, and completes that keystroke.
+void MnkInputDriver::OnKeyChar(ui::KeyEvent& event) {
+  if (!IsPassthrough() || !is_active()) return;
+  const std::lock_guard lock(mutex_);
+  if (keystrokes_.empty()) return;
+  X_INPUT_KEYSTROKE& newest = keystrokes_.back();
+  if (!(newest.flags & keystroke_flag::kDown) || newest.unicode != 0) return;
+  newest.unicode = static_cast<u16>(event.virtual_key());
+  newest.flags = newest.flags | keystroke_flag::kValidUnicode;
+}
+
+void MnkInputDriver::OnMouseMove(ui::MouseEvent& event) {
+  if (!IsEnabled() || !focused_) return;
+  const MouseMotion motion = capture_.Track(*attached_window_, event);
+  const std::lock_guard lock(mutex_);
+  mouse_motion_.x += motion.x;
+  mouse_motion_.y += motion.y;
+}
+
+void MnkInputDriver::OnGotFocus(ui::UISetupEvent&) { focused_ = true; }
+
+void MnkInputDriver::OnLostFocus(ui::UISetupEvent&) {
+  focused_ = false;
+  want_capture_ = false;
+  capture_.Release(*attached_window_);
+  const std::lock_guard lock(mutex_);
+  keys_.reset();
+  RefreshBoundKeystrokesLocked({});
+  mouse_motion_ = {};
+}
+
+void MnkInputDriver::OnClosing(ui::UIEvent&) { DetachFromWindow(); }
+
+// While input is inactive the keys belong to an overlay, so the guest gets releases only.
+void MnkInputDriver::HandleKey(const ui::KeyEvent& event, bool down) {
+  if (!IsPassthrough()) return SetKeyState(event.virtual_key(), down);
+  if (down && !is_active()) return;
+  const std::lock_guard lock(mutex_);
+  PushKeystrokeLocked(MakeRawKeystroke(event, down));
+}
+
+void MnkInputDriver::SetKeyState(ui::VirtualKey key, bool down) {
+  const bool active = is_active();
+  const std::lock_guard lock(mutex_);
+  if (const auto code = static_cast<size_t>(key); code < keys_.size()) keys_[code] = down;
+  RefreshBoundKeystrokesLocked(active ? EvaluateBindingsLocked() : PadControlSet{});
+}
+
+void MnkInputDriver::ApplyMouseCaptureFromUIThread() {
+  if (!want_capture_) return capture_.Release(*attached_window_);
+  if (capture_.captured()) return;
+  capture_.Capture(*attached_window_);
+  const std::lock_guard lock(mutex_);
+  mouse_motion_ = {};
+}
+
+PadControlSet MnkInputDriver::EvaluateBindingsLocked() const {
+  PadControlSet down;
+  for (size_t i = 0; i < kPadControlCount; ++i) down[i] = bindings_[i].IsDown(keys_);
+  return down;
+}
+
+void MnkInputDriver::RefreshBoundKeystrokesLocked(PadControlSet down) {
+  const PadControlSet changed = down ^ std::exchange(reported_down_, down);
+  for (size_t i = 0; i < kPadControlCount; ++i) {
+    if (!changed[i] || kPadControls[i].key == pad_key::kNone) continue;
+    PushKeystrokeLocked({.virtual_key = kPadControls[i].key,
+                         .flags = down[i] ? keystroke_flag::kDown : keystroke_flag::kUp});
+  }
+}
+
+void MnkInputDriver::PushKeystrokeLocked(const X_INPUT_KEYSTROKE& keystroke) {
+  if (keystrokes_.size() == kMaxKeystrokes) keystrokes_.pop_front();
+  keystrokes_.push_back(keystroke);
+}
+
+}  // namespace qel::input::mnk

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <qel/input/input_driver.h>
+#include <qel/ui/window_listener.h>
+
+#include <atomic>
+#include <deque>
+#include <mutex>
+
+#include "input/mnk/key_binding.h"
+#include "input/mnk/mouse_capture.h"
+#include "input/mnk/pad_controls.h"
+#include "input/ui_thread_task.h"
+
+namespace qel::input::mnk {
+
+// Keyboard and mouse as one shared device: an emulated pad (`mnk_mode`), or a USB keyboard that
+// only reports keystrokes (`mnk_passthrough`, which wins).
+//
+// Window events arrive on the UI thread and queries on guest threads. Queries decide whether the
+// mouse should be captured, and the UI thread carries that out.
+class MnkInputDriver final : public InputDriver,
+                             private ui::WindowInputListener,
+                             private ui::WindowListener {
+ public:
+  static constexpr DeviceId kDeviceId{0x4D4E4B00};
+
+  MnkInputDriver(ui::Window* window, size_t window_z_order);
+  ~MnkInputDriver() override;
+
+  X_STATUS Setup() override;
+  void EnumerateDevices(std::vector<DeviceInfo>& out) override;
+  X_RESULT GetDeviceState(DeviceId id, X_INPUT_STATE* state) override;
+  X_RESULT GetDeviceCapabilities(DeviceId id, u32 flags, X_INPUT_CAPABILITIES* caps) override;
+  X_RESULT SetDeviceVibration(DeviceId id, const X_INPUT_VIBRATION* vibration) override;
+  X_RESULT GetDeviceKeystroke(DeviceId id, u32 flags, X_INPUT_KEYSTROKE* keystroke) override;
+  void OnWindowAvailable(ui::Window* window) override;
+
+ private:
+  void OnKeyDown(ui::KeyEvent& event) override;
+  void OnKeyUp(ui::KeyEvent& event) override;
+  void OnKeyChar(ui::KeyEvent& event) override;
+  void OnMouseDown(ui::MouseEvent& event) override;
+  void OnMouseUp(ui::MouseEvent& event) override;
+  void OnMouseMove(ui::MouseEvent& event) override;
+  void OnGotFocus(ui::UISetupEvent& event) override;
+  void OnLostFocus(ui::UISetupEvent& event) override;
+  void OnClosing(ui::UIEvent& event) override;
+
+  void HandleKey(const ui::KeyEvent& event, bool down);
+  void SetKeyState(ui::VirtualKey key, bool down);
+  void ApplyMouseCaptureFromUIThread();
+  void DetachFromWindow();
+
+  // These require mutex_.
+  PadControlSet EvaluateBindingsLocked() const;
+  void RefreshBoundKeystrokesLocked(PadControlSet down);
+  void PushKeystrokeLocked(const X_INPUT_KEYSTROKE& keystroke);
+
+  // UI thread only.
+  ui::Window* attached_window_ = nullptr;
+  MouseCapture capture_;
+
+  std::atomic<bool> focused_ = true;
+  std::atomic<bool> want_capture_ = false;
+  UIThreadTask capture_update_{[this] { ApplyMouseCaptureFromUIThread(); }};
+
+  std::mutex mutex_;  // guards all that follows; taken inside the configuration registry's lock
+  // Parsed copies, because the UI thread may replace the variables' strings at any time.
+  std::array<KeyBinding, kPadControlCount> bindings_;
+  KeyStates keys_;
+  PadControlSet reported_down_;
+  std::deque<X_INPUT_KEYSTROKE> keystrokes_;
+  MouseMotion mouse_motion_;  // since the last query
+  u32 packet_number_ = 0;
+};
+
+}  // namespace qel::input::mnk

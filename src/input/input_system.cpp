@@ -205,7 +205,11 @@ void InputSystem::RefreshDevices() {
     changed = true;
   }
 
-  std::ranges::stable_sort(fresh_devices_, {}, slot_of);
+  // A stable sort by slot. libstdc++ 12's stable_sort causes a deprecation warning in Clang.
+  const auto begin = fresh_devices_.begin();
+  for (auto it = begin; it != fresh_devices_.end(); ++it) {
+    std::rotate(std::ranges::upper_bound(begin, it, slot_of(*it), {}, slot_of), it, it + 1);
+  }
   devices_.swap(fresh_devices_);
   if (changed) NotifyAssignment();
 }

@@ -30,6 +30,10 @@ class Device : public std::enable_shared_from_this<Device> {
   // Whether entries may be deleted and moved while files are open on them.
   virtual bool allow_share_delete() const { return false; }
 
+  // Whether the tree lacks entries that the medium records but that could not be read.
+  bool is_damaged() const { return damaged_; }
+  void MarkDamaged() { damaged_ = true; }
+
   // The entry at a path below the mount path, or null; the empty path is the root.
   virtual Entry* ResolvePath(std::string_view path);
   virtual void Dump(string::StringBuffer* buffer);
@@ -54,6 +58,7 @@ class Device : public std::enable_shared_from_this<Device> {
 
   const std::string mount_path_;
   VirtualFileSystem* file_system_ = nullptr;
+  bool damaged_ = false;
   std::vector<std::unique_ptr<Entry>> removed_entries_;
 };
 

@@ -5,4 +5,5 @@
 
 // The settings of the emulated console that several modules read.
 
+QEL_DECLARE_FLAG(u32, user_country);
 QEL_DECLARE_FLAG(u32, user_language);

@@ -19,6 +19,14 @@ struct X_KENUMERATOR {
 };
 static_assert(sizeof(X_KENUMERATOR) == 24);
 
+// Follows the record of a content aggregate enumerator, so that a message can name the enumerator.
+struct X_KENUMERATOR_CONTENT_AGGREGATE {
+  static constexpr u32 kMagic = 0x51454C00;  // "QEL"
+
+  be_u32 magic;
+  be_u32 handle;
+};
+
 // A list that the guest takes batch by batch into its own buffer.
 class XEnumerator : public XObject {
  public:
@@ -41,6 +49,8 @@ class XEnumerator : public XObject {
 
   size_t items_per_enumerate() const { return items_per_enumerate_; }
   size_t item_size() const { return item_size_; }
+  // How large the buffer of WriteItems must be.
+  size_t batch_size() const { return items_per_enumerate_ * item_size_; }
 
  private:
   const size_t items_per_enumerate_;

@@ -47,8 +47,12 @@ class XFile : public XObject {
   // As an offset: the current position.
   static constexpr u64 kCurrentPosition = 0xFFFFFFFFFFFFFFFF;
 
-  // Takes over the file.
+  // Takes over the file. Use Create wherever another thread may be closing a content package.
   XFile(KernelState* kernel_state, filesystem::File* file, bool synchronous);
+  // An object has its handle before its constructor is done. This hides it until then from threads
+  // that look through all files.
+  static object_ref<XFile> Create(KernelState* kernel_state, filesystem::File* file,
+                                  bool synchronous);
   ~XFile() override;
 
   filesystem::Entry* entry() const;

@@ -70,6 +70,10 @@ class XSocket : public XObject {
   i32 RecvFrom(u8* buffer, u32 length, u32 flags, N_XSOCKADDR_IN* from, u32* from_length);
   i32 SendTo(const u8* data, u32 length, u32 flags, const N_XSOCKADDR_IN* to, u32 to_length);
 
+  // True from a non-blocking Connect until the connection is seen to work.
+  bool is_connecting() const { return connecting_; }
+  void MarkConnected() { connecting_ = false; }
+
   i64 native_handle() const { return socket_; }
   // In the host's byte order; 0 before Bind.
   u16 bound_port() const { return bound_port_; }
@@ -81,6 +85,7 @@ class XSocket : public XObject {
 
   i64 socket_ = -1;
   std::atomic<bool> closed_{false};
+  std::atomic<bool> connecting_{false};
   u32 address_family_ = 0;
   u32 socket_type_ = 0;
   u32 protocol_ = 0;

@@ -1,6 +1,8 @@
+#include <arpa/inet.h>
 #include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <qel/memory/byte_order.h>
 #include <qel/platform/socket.h>
 #include <sys/ioctl.h>
@@ -12,6 +14,7 @@
 #include <cerrno>
 #include <cstring>
 #include <memory>
+#include <vector>
 
 namespace qel::net {
 namespace {
@@ -45,7 +48,77 @@ int ToHostFlags(u32 flags) {
   return static_cast<int>(flags & kSameNumbers) | (flags & kWaitForAll ? MSG_WAITALL : 0);
 }
 
+struct SocketError {
+  int host;
+  u32 guest;
+};
+
+constexpr SocketError kErrors[] = {
+    {EINTR, kErrorInterrupted},
+    {EACCES, 10013},
+    {EPERM, 10013},
+    {EFAULT, kErrorBadAddress},
+    {EINVAL, kErrorInvalidArgument},
+    {EMFILE, 10024},
+    {ENFILE, 10024},
+    {EAGAIN, kErrorWouldBlock},
+    {EINPROGRESS, kErrorWouldBlock},
+    {EALREADY, kErrorWouldBlock},
+    {ENOTSOCK, kErrorNotASocket},
+    {EBADF, kErrorNotASocket},
+    {EDESTADDRREQ, 10039},
+    {EMSGSIZE, kErrorMessageTooLong},
+    {EOPNOTSUPP, 10045},
+    {EAFNOSUPPORT, 10047},
+    {EADDRINUSE, 10048},
+    {EADDRNOTAVAIL, 10049},
+    {ENETUNREACH, 10051},
+    {ENETRESET, 10052},
+    {ECONNABORTED, 10053},
+    {EPIPE, 10053},
+    {ECONNRESET, 10054},
+    {ENOBUFS, 10055},
+    {ENOMEM, 10055},
+    {EISCONN, 10056},
+    {ENOTCONN, 10057},
+    {ESHUTDOWN, 10058},
+    {ETIMEDOUT, 10060},
+    {ECONNREFUSED, 10061},
+    {EHOSTDOWN, 10064},
+    {EHOSTUNREACH, 10065},
+};
+
+short ToPollEvents(SocketEvent event) {
+  if (event == SocketEvent::kReadable) return POLLIN;
+  return event == SocketEvent::kWritable ? POLLOUT : POLLPRI;
+}
+
+// A socket with a pending error is ready, because a call on it would not block.
+bool IsReady(const SocketWatch& watch, short events) {
+  const bool connect_failed = watch.is_connecting && (events & (POLLERR | POLLHUP));
+  if (watch.event == SocketEvent::kException) return connect_failed || (events & POLLPRI);
+  return !connect_failed && (events & (ToPollEvents(watch.event) | POLLERR));
+}
+
+timespec TimeUntil(std::chrono::steady_clock::time_point deadline) {
+  using namespace std::chrono;
+  const nanoseconds left = std::max(deadline - steady_clock::now(), nanoseconds(0));
+  return {.tv_sec = floor<seconds>(left).count(), .tv_nsec = (left % seconds(1)).count()};
+}
+
 }  // namespace
+
+u32 socket_last_error() {
+  constexpr u32 kNetworkDown = 10050;
+  const SocketError* const found = std::ranges::find(kErrors, errno, &SocketError::host);
+  return found == std::end(kErrors) ? kNetworkDown : found->guest;
+}
+
+std::optional<u32> parse_ipv4_address(const char* text) {
+  in_addr address;
+  if (::inet_aton(text, &address) == 0) return std::nullopt;
+  return ntohl(address.s_addr);
+}
 
 i64 socket_open(u32 family, u32 type, u32 protocol) {
   return ::socket(static_cast<int>(family), static_cast<int>(type) | SOCK_CLOEXEC,
@@ -123,8 +196,10 @@ int socket_connect(i64 socket, const void* address, u32 address_length) {
 int socket_listen(i64 socket, int backlog) { return ::listen(static_cast<int>(socket), backlog); }
 
 i64 socket_accept(i64 socket, void* address, u32* address_length) {
-  return ::accept4(static_cast<int>(socket), static_cast<sockaddr*>(address), address_length,
-                   SOCK_CLOEXEC);
+  const int descriptor = static_cast<int>(socket);
+  const bool is_non_blocking = ::fcntl(descriptor, F_GETFL) & O_NONBLOCK;
+  return ::accept4(descriptor, static_cast<sockaddr*>(address), address_length,
+                   SOCK_CLOEXEC | (is_non_blocking ? SOCK_NONBLOCK : 0));
 }
 
 int socket_shutdown(i64 socket, int how) { return ::shutdown(static_cast<int>(socket), how); }
@@ -133,10 +208,18 @@ i64 socket_receive(i64 socket, std::span<u8> buffer, u32 flags, void* address,
                    u32* address_length) {
   // As above: the system does not write to watched guest memory.
   const auto received = std::make_unique_for_overwrite<u8[]>(buffer.size());
-  const i64 count = ::recvfrom(static_cast<int>(socket), received.get(), buffer.size(),
-                               ToHostFlags(flags), static_cast<sockaddr*>(address), address_length);
-  if (count > 0) std::memcpy(buffer.data(), received.get(), static_cast<std::size_t>(count));
-  return count;
+  iovec destination = {received.get(), buffer.size()};
+  msghdr message = {.msg_name = address,
+                    .msg_namelen = address ? *address_length : 0,
+                    .msg_iov = &destination,
+                    .msg_iovlen = 1};
+  const i64 count = ::recvmsg(static_cast<int>(socket), &message, ToHostFlags(flags));
+  if (count < 0) return count;
+  std::copy_n(received.get(), count, buffer.data());
+  if (address) *address_length = message.msg_namelen;
+  if (!(message.msg_flags & MSG_TRUNC)) return count;
+  errno = EMSGSIZE;
+  return -1;
 }
 
 i64 socket_send(i64 socket, std::span<const u8> data, u32 flags, const void* address,
@@ -145,6 +228,28 @@ i64 socket_send(i64 socket, std::span<const u8> data, u32 flags, const void* add
   return ::sendto(static_cast<int>(socket), data.data(), data.size(),
                   ToHostFlags(flags) | MSG_NOSIGNAL, static_cast<const sockaddr*>(address),
                   address_length);
+}
+
+int socket_wait(std::span<SocketWatch> watches,
+                std::optional<std::chrono::steady_clock::time_point> deadline) {
+  std::vector<pollfd> polled;
+  for (const SocketWatch& watch : watches) {
+    polled.push_back({.fd = static_cast<int>(watch.socket), .events = ToPollEvents(watch.event)});
+  }
+  while (true) {
+    const timespec timeout = deadline ? TimeUntil(*deadline) : timespec{};
+    const int result =
+        ::ppoll(polled.data(), polled.size(), deadline ? &timeout : nullptr, nullptr);
+    if (result <= 0) return result;
+    int ready_count = 0;
+    for (std::size_t i = 0; i < watches.size(); ++i) {
+      watches[i].is_ready = IsReady(watches[i], polled[i].revents);
+      ready_count += watches[i].is_ready;
+      // poll reports errors and hang-ups unasked, and would do so again at once.
+      if (polled[i].revents) polled[i].fd = -1;
+    }
+    if (ready_count != 0) return ready_count;
+  }
 }
 
 }  // namespace qel::net

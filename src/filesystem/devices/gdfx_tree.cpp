@@ -1,5 +1,6 @@
 #include "filesystem/devices/gdfx_tree.h"
 
+#include <qel/filesystem/device.h>
 #include <qel/logging.h>
 #include <qel/string/utf8.h>
 
@@ -27,6 +28,7 @@ class TreeReader {
   bool ReadFolder(u32 block, Entry* folder, int depth) {
     if (depth > kMaxFolderDepth || !folders_read_.insert(block).second) {
       QEL_LOG_WARN(log::fs, "The folder '{}' of a damaged image is left empty", folder->path());
+      folder->device()->MarkDamaged();
       return true;
     }
     std::unordered_set<u16> records_read;
@@ -91,6 +93,7 @@ class TreeReader {
   bool AddEntry(const GdfxRecord& record, Entry* folder, int depth) {
     if (!is_entry_name(record.name)) {
       QEL_LOG_WARN(log::fs, "A file with an impossible name in '{}' is left out", folder->path());
+      folder->device()->MarkDamaged();
       return true;
     }
     Entry* entry = folder->AddChild(source_.make_entry(folder, record));

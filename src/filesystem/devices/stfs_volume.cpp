@@ -63,6 +63,7 @@ class StfsVolume {
       QEL_LOG_WARN(log::fs, "STFS read {} file table blocks, but STFS headers expected {}!",
                    block == kEndOfChain ? count : count + 1, expected);
     }
+    if (count < expected) device_->MarkDamaged();
     return root;
   }
 
@@ -87,6 +88,7 @@ class StfsVolume {
     if (!is_entry_name(name) || name_length > kMaxNameLength || !parent.entry ||
         parent.depth == kMaxFolderDepth) {
       QEL_LOG_WARN(log::fs, "STFS entry {} is damaged and left out", folders_.size() - 1);
+      device_->MarkDamaged();
       return;
     }
 

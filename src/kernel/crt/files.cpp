@@ -93,7 +93,7 @@ X_STATUS OpenFile(std::string_view path, FileDisposition disposition, u32 access
 
 // Its only handle is open, and goes to the guest.
 object_ref<XFile> MakeFileObject(FilePtr file) {
-  return system::make_object<XFile>(system::kernel_state(), file.release(), true);
+  return XFile::Create(system::kernel_state(), file.release(), true);
 }
 
 X_WIN32_FILE_ATTRIBUTE_DATA Describe(const Entry& entry) {

@@ -2,8 +2,10 @@
 
 #include <qel/kernel/export_tables.h>
 #include <qel/system/kernel_module.h>
+#include <qel/system/kernel_state.h>
 #include <qel/types.h>
 
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -21,15 +23,28 @@ class XamModule : public system::KernelModule {
     std::string launch_path;
   };
 
+  // A record in guest memory, created when a title first asks for it.
+  struct OnlineSchema {
+    std::once_flag created;
+    u32 address = 0;
+  };
+
+  // The kernel state keeps the module for as long as titles run.
+  static XamModule& Get() {
+    return static_cast<XamModule&>(*system::kernel_state()->GetKernelModule("xam.xex"));
+  }
+
   explicit XamModule(system::KernelState* kernel_state)
       : KernelModule(kernel_state, "pl:\\xam.xex") {
     RegisterExportTable(export_resolver_);
   }
 
   LoaderData& loader_data() { return loader_data_; }
+  OnlineSchema& online_schema() { return online_schema_; }
 
  private:
   LoaderData loader_data_;
+  OnlineSchema online_schema_;
 };
 
 }  // namespace qel::kernel::xam

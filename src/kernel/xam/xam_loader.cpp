@@ -14,12 +14,6 @@
 namespace qel::kernel::xam {
 namespace {
 
-// The kernel state keeps the module for as long as titles run.
-XamModule::LoaderData& LoaderData() {
-  const auto module = system::kernel_state()->GetKernelModule("xam.xex");
-  return static_cast<XamModule&>(*module).loader_data();
-}
-
 // A bare file name means a neighbour of the running title.
 std::string ToLaunchPath(std::string_view path) {
   if (path.empty()) return "game:\\default.xex";
@@ -32,7 +26,7 @@ std::string ToLaunchPath(std::string_view path) {
 }  // namespace
 
 u32 XamLoaderSetLaunchData_entry(MappedPtr<const u8> data, u32 size) {
-  XamModule::LoaderData& loader = LoaderData();
+  XamModule::LoaderData& loader = XamModule::Get().loader_data();
   loader.launch_data_present = data && size != 0;
   loader.launch_data.clear();
   if (loader.launch_data_present) {
@@ -44,14 +38,14 @@ QEL_EXPORT(XamLoaderSetLaunchData)
 
 u32 XamLoaderGetLaunchDataSize_entry(MappedPtr<be_u32> size_out) {
   if (!size_out) return error::kInvalidParameter;
-  const XamModule::LoaderData& loader = LoaderData();
+  const XamModule::LoaderData& loader = XamModule::Get().loader_data();
   *size_out = static_cast<u32>(loader.launch_data.size());
   return loader.launch_data_present ? 0 : error::kNotFound;
 }
 QEL_EXPORT(XamLoaderGetLaunchDataSize)
 
 u32 XamLoaderGetLaunchData_entry(MappedPtr<u8> buffer, u32 buffer_size) {
-  const XamModule::LoaderData& loader = LoaderData();
+  const XamModule::LoaderData& loader = XamModule::Get().loader_data();
   if (!loader.launch_data_present) return error::kNotFound;
   if (!buffer) return error::kInvalidParameter;
   std::copy_n(loader.launch_data.data(), std::min<u64>(buffer_size, loader.launch_data.size()),
@@ -62,7 +56,7 @@ QEL_EXPORT(XamLoaderGetLaunchData)
 
 // There is no other title to start: what was asked for is written down, and this one ends.
 void XamLoaderLaunchTitle_entry(MappedPtr<const char> path, u32 flags) {
-  XamModule::LoaderData& loader = LoaderData();
+  XamModule::LoaderData& loader = XamModule::Get().loader_data();
   loader.launch_flags = flags;
   if (path) loader.launch_path = ToLaunchPath(path.value());
   system::kernel_state()->TerminateTitle();

@@ -60,7 +60,7 @@ X_STATUS OpenFile(X_OBJECT_ATTRIBUTES* attributes, u32 desired_access, FileDispo
     return marked;
   }
   const bool synchronous = options & (kSynchronousAlert | kSynchronousNonalert);
-  *file_out = system::make_object<XFile>(kernel, file, synchronous);
+  *file_out = XFile::Create(kernel, file, synchronous);
   return status::kSuccess;
 }
 

@@ -14,10 +14,12 @@
 
 #include <algorithm>
 
+#include "system/kernel_state/title_achievements.h"
+
 // The part of the kernel state that concerns the running title: its own data, its achievements and
 // the notifications that it wants.
 
-QEL_DEFINE_FLAG(uint32_t, user_language, 1, "Kernel", "Language of the emulated console's user");
+QEL_DEFINE_FLAG(uint32_t, user_language, 1, "Kernel", "User's language ID");
 
 namespace qel::system {
 
@@ -40,25 +42,27 @@ XdbfGameData KernelState::module_xdbf(object_ref<UserModule> module) const {
   return {memory_->TranslateVirtual(address), size};
 }
 
-void KernelState::LoadAchievementsData() {
+std::vector<AchievementInfo> ReadTitleAchievements(const XdbfGameData& data) {
   std::vector<AchievementInfo> achievements;
-  if (const XdbfGameData data = title_xdbf(); data.is_valid()) {
-    const XLanguage language =
-        data.GetExistingLanguage(static_cast<XLanguage>(FLAGS_user_language_storage_()));
-    for (const util::XdbfAchievementTableEntry& entry : data.GetAchievements()) {
-      achievements.push_back({
-          .id = entry.id,
-          .label = data.GetStringTableEntry(language, entry.label_id),
-          .description = data.GetStringTableEntry(language, entry.description_id),
-          .unachieved_description = data.GetStringTableEntry(language, entry.unachieved_id),
-          .image_id = entry.image_id,
-          .gamerscore = entry.gamerscore,
-          .flags = entry.flags,
-      });
-    }
+  if (!data.is_valid()) return achievements;
+  const XLanguage language =
+      data.GetExistingLanguage(static_cast<XLanguage>(FLAGS_user_language_storage_()));
+  for (const util::XdbfAchievementTableEntry& entry : data.GetAchievements()) {
+    achievements.push_back({
+        .id = entry.id,
+        .label = data.GetStringTableEntry(language, entry.label_id),
+        .description = data.GetStringTableEntry(language, entry.description_id),
+        .unachieved_description = data.GetStringTableEntry(language, entry.unachieved_id),
+        .image_id = entry.image_id,
+        .gamerscore = entry.gamerscore,
+        .flags = entry.flags,
+    });
   }
-  achievements_->ReplaceAchievements(std::move(achievements));
+  return achievements;
+}
 
+void KernelState::LoadAchievementsData() {
+  achievements_->ReplaceAchievements(ReadTitleAchievements(title_xdbf()));
   if (const auto metadata = emulator_->FindMetadataPath("achievements.toml")) {
     achievements_->LoadMetadataFile(*metadata);
   }

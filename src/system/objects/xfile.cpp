@@ -37,6 +37,12 @@ XFile::XFile(KernelState* kernel_state, filesystem::File* file, bool synchronous
       synchronous_(synchronous),
       completed_(thread::Event::CreateManualResetEvent(false)) {}
 
+object_ref<XFile> XFile::Create(KernelState* kernel_state, filesystem::File* file,
+                                bool synchronous) {
+  const auto lock = thread::global_critical_region::Acquire();
+  return make_object<XFile>(kernel_state, file, synchronous);
+}
+
 XFile::~XFile() {
   filesystem::Entry* const entry = file_->entry();
   // The file may be what keeps the device, and with it the entry.
@@ -205,7 +211,7 @@ object_ref<XFile> XFile::Restore(KernelState* kernel_state, stream::ByteStream* 
                   result);
     return nullptr;
   }
-  auto file = make_object<XFile>(kernel_state, opened, synchronous);
+  auto file = Create(kernel_state, opened, synchronous);
   file->set_position(position);
   return file->RestoreObject(stream) ? file : nullptr;
 }

@@ -78,7 +78,9 @@ X_STATUS XSocket::Bind(const N_XSOCKADDR_IN* address, i32 length) {
 }
 
 X_STATUS XSocket::Connect(const N_XSOCKADDR* address, i32 length) {
-  return ToStatus(net::socket_connect(socket_, address, LengthOf(*address, u32(length))));
+  const int result = net::socket_connect(socket_, address, LengthOf(*address, u32(length)));
+  connecting_ = result < 0 && net::socket_last_error() == net::kErrorWouldBlock;
+  return ToStatus(result);
 }
 
 X_STATUS XSocket::Listen(i32 backlog) { return ToStatus(net::socket_listen(socket_, backlog)); }
@@ -100,26 +102,30 @@ object_ref<XSocket> XSocket::Accept(N_XSOCKADDR* address, i32* length) {
 i32 XSocket::Shutdown(i32 how) { return net::socket_shutdown(socket_, how); }
 
 i32 XSocket::Recv(u8* buffer, u32 length, u32 flags) {
-  return i32(net::socket_receive(socket_, {buffer, length}, flags, nullptr, nullptr));
+  return RecvFrom(buffer, length, flags, nullptr, nullptr);
 }
 
 i32 XSocket::Send(const u8* data, u32 length, u32 flags) {
-  return i32(net::socket_send(socket_, {data, length}, flags, nullptr, 0));
+  return SendTo(data, length, flags, nullptr, 0);
 }
 
 i32 XSocket::RecvFrom(u8* buffer, u32 length, u32 flags, N_XSOCKADDR_IN* from, u32* from_length) {
   N_XSOCKADDR_IN sender;
   u32 sender_length = sizeof(sender);
   const i64 count = net::socket_receive(socket_, {buffer, length}, flags, &sender, &sender_length);
-  if (count >= 0 && from) *from = sender;
-  if (count >= 0 && from_length) *from_length = sender_length;
+  if (count < 0 && net::socket_last_error() != net::kErrorMessageTooLong) return -1;
+  MarkConnected();
+  if (from) *from = sender;
+  if (from_length) *from_length = sender_length;
   return i32(count);
 }
 
 i32 XSocket::SendTo(const u8* data, u32 length, u32 flags, const N_XSOCKADDR_IN* to,
                     u32 to_length) {
-  return i32(
-      net::socket_send(socket_, {data, length}, flags, to, to ? LengthOf(*to, to_length) : 0));
+  const i64 count =
+      net::socket_send(socket_, {data, length}, flags, to, to ? LengthOf(*to, to_length) : 0);
+  if (count >= 0) MarkConnected();
+  return i32(count);
 }
 
 }  // namespace qel::system

@@ -1,26 +1,101 @@
 #pragma once
 
-#include <filesystem>
-#include <utility>
+#include <qel/string/string_key.h>
+#include <qel/system/xam/content_data.h>
+#include <qel/system/xam/content_package.h>
+#include <qel/types.h>
 
-namespace qel::system {
-class KernelState;
-}
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
 
 namespace qel::system::xam {
 
-// Knows where on the host the title's saved games and other content lie.
+// Saved games and downloadable content. Each package is a host folder below the content root:
+//
+//   XUID/TITLE/TYPE/NAME/                  its files, and "__thumbnail.png"
+//   XUID/TITLE/Headers/TYPE/NAME.header    its descriptor
+//
+// Package names and root names ignore ASCII case. A name that is not a single path component names
+// no package. `xuid` is the calling user, who owns a package unless its descriptor names an owner.
+// Results are error numbers. Any thread may call it, but not with the global critical region held.
 class ContentManager {
  public:
-  ContentManager(KernelState* kernel_state, std::filesystem::path root)
-      : kernel_state_(kernel_state), root_(std::move(root)) {}
+  ContentManager(KernelState* kernel_state, std::filesystem::path root);
 
-  KernelState* kernel_state() const { return kernel_state_; }
   const std::filesystem::path& root() const { return root_; }
+  // The folder of the user's profile settings for the running title.
+  std::filesystem::path ResolveGameUserContentPath() const;
+
+  // The packages of exactly this owner. One without a usable header is described by its folder.
+  std::vector<XCONTENT_AGGREGATE_DATA> ListContent(u32 device_id, u64 xuid, XContentType type,
+                                                   u32 title_id = kRunningTitle) const;
+  bool ContentExists(u64 xuid, const XCONTENT_AGGREGATE_DATA& data) const;
+
+  X_RESULT ReadContentHeaderFile(std::string_view file_name, u64 xuid, u32 title_id,
+                                 XContentType type, XCONTENT_AGGREGATE_DATA& data) const;
+  // Logs a failure, which leaves the old header intact.
+  X_RESULT WriteContentHeaderFile(u64 xuid, XCONTENT_AGGREGATE_DATA data);
+
+  // Both mount the package as "ROOT_NAME:". CreateContent writes no header.
+  X_RESULT CreateContent(std::string_view root_name, u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
+  X_RESULT OpenContent(std::string_view root_name, u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
+  // Both also close the guest's files in the package.
+  X_RESULT CloseContent(std::string_view root_name);
+  X_RESULT UnmountContent(u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
+  void CloseOpenedFilesFromContent(std::string_view root_name);
+  // Mounts a package without counting it as open. Null if it is missing or cannot be mounted.
+  std::unique_ptr<ContentPackage> ResolvePackage(std::string_view root_name, u64 xuid,
+                                                 const XCONTENT_AGGREGATE_DATA& data) const;
+
+  bool IsContentOpen(const XCONTENT_AGGREGATE_DATA& data) const;
+  // Empty if nothing is open under that name.
+  std::filesystem::path GetOpenPackagePath(std::string_view root_name) const;
+
+  // Refuses an open package.
+  X_RESULT DeleteContent(u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
+  X_RESULT UnmountAndDeleteContent(u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
+
+  X_RESULT GetContentThumbnail(u64 xuid, const XCONTENT_AGGREGATE_DATA& data,
+                               std::vector<u8>* bytes) const;
+  // Creates the package if it is missing. A failure leaves the old thumbnail intact.
+  X_RESULT SetContentThumbnail(u64 xuid, const XCONTENT_AGGREGATE_DATA& data,
+                               std::span<const u8> bytes);
+
+  // Extracts one of the console's package files as downloadable content of the running title.
+  X_RESULT InstallContent(const std::filesystem::path& package_file);
 
  private:
+  using PackageTable = std::unordered_map<string::string_key_case, std::unique_ptr<ContentPackage>>;
+
+  u32 ResolveTitleId(u32 title_id) const;
+  std::filesystem::path ResolveTitleFolder(u64 xuid, u32 title_id) const;
+  std::filesystem::path ResolvePackageRoot(u64 xuid, XContentType type, u32 title_id) const;
+  // These return nothing for an invalid name. The path need not exist.
+  std::optional<std::filesystem::path> ResolvePackagePath(
+      u64 xuid, const XCONTENT_AGGREGATE_DATA& data) const;
+  std::optional<std::filesystem::path> ResolvePackageHeaderPath(std::string_view file_name,
+                                                                u64 xuid, u32 title_id,
+                                                                XContentType type) const;
+
+  // These need the lock.
+  X_RESULT AttachPackage(std::string_view root_name, u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
+  X_RESULT DetachPackage(PackageTable::iterator package);
+  PackageTable::iterator FindOpenPackageByData(const XCONTENT_AGGREGATE_DATA& data);
+  X_RESULT RemovePackage(u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
+
   KernelState* const kernel_state_;
   const std::filesystem::path root_;
+
+  // Held for the whole of every change, file I/O included, so that nobody opens a package that is
+  // being deleted. Taken before the global critical region.
+  mutable std::recursive_mutex mutex_;
+  PackageTable open_packages_;  // by root name
 };
 
 }  // namespace qel::system::xam

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <qel/types.h>
+
+// What host code may ask of the system library.
+namespace qel::kernel::xam {
+
+// Returns the handle of a new listener. `mask` has one bit for each area of notifications.
+u32 plXamNotifyCreateListener(u64 mask, u32 is_system, u32 max_version);
+
+u32 plXGetGameRegion();
+
+// Whether a thread is waiting for a system dialog to close.
+bool plXamIsUIActive();
+
+// Closes every system dialog with its default or cancelled answer, which releases the threads that
+// wait for them. Call on the UI thread after its loop has quit, so that no new ones appear.
+void CloseDialogsFromUIThread();
+
+}  // namespace qel::kernel::xam

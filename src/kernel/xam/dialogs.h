@@ -1,0 +1,75 @@
+#pragma once
+
+#include <qel/types.h>
+#include <qel/ui/imgui_dialog.h>
+
+#include <functional>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace qel::kernel::xam {
+
+// A modal dialog of the system library. UI thread only. ImGui keeps one modal popup open at a time,
+// so a dialog draws nothing until all earlier ones have closed.
+class XamDialog : public ui::ImGuiDialog {
+ public:
+  ~XamDialog() override;
+
+  // Closes all dialogs with the answers that they have so far.
+  static void CloseAll();
+
+  // The callback runs just before the dialog is deleted.
+  void set_close_callback(std::function<void()> callback) { close_callback_ = std::move(callback); }
+
+ protected:
+  XamDialog(ui::ImGuiDrawer* drawer, std::string title);
+
+  // Draws the inside of the popup. Returns true once the user has answered.
+  virtual bool DrawContents(bool is_first_frame) = 0;
+
+ private:
+  enum class Phase { kQueued, kNext, kShown };
+
+  void OnDraw(ImGuiIO& io) final;
+  void OnClose() final;
+
+  const std::string title_;
+  Phase phase_ = Phase::kQueued;
+  std::function<void()> close_callback_;
+};
+
+class MessageBoxDialog : public XamDialog {
+ public:
+  MessageBoxDialog(ui::ImGuiDrawer* drawer, const std::string& title, std::string description,
+                   std::vector<std::string> buttons, u32 default_button);
+
+  u32 chosen_button() const { return chosen_button_; }
+
+ private:
+  bool DrawContents(bool is_first_frame) override;
+
+  const std::string description_;
+  const std::vector<std::string> buttons_;
+  u32 chosen_button_;
+};
+
+class KeyboardInputDialog : public XamDialog {
+ public:
+  // `max_length` counts bytes of UTF-8, including the terminator, and is at least 1.
+  KeyboardInputDialog(ui::ImGuiDrawer* drawer, const std::string& title,
+                      const std::string& description, const std::string& default_text,
+                      std::size_t max_length);
+
+  bool cancelled() const { return cancelled_; }
+  std::string text() const { return edit_buffer_.data(); }
+
+ private:
+  bool DrawContents(bool is_first_frame) override;
+
+  const std::string description_;
+  std::vector<char> edit_buffer_;
+  bool cancelled_ = true;
+};
+
+}  // namespace qel::kernel::xam

@@ -1,0 +1,310 @@
+#include <qel/filesystem/device.h>
+#include <qel/filesystem/entry.h>
+#include <qel/filesystem/host_file.h>
+#include <qel/filesystem/replace_file.h>
+#include <qel/filesystem/vfs.h>
+#include <qel/logging.h>
+#include <qel/path.h>
+#include <qel/status.h>
+#include <qel/string/utf8.h>
+#include <qel/system/kernel_state.h>
+#include <qel/system/xam/content_manager.h>
+#include <qel/system/xam/user_profile.h>
+#include <qel/system/xfile.h>
+
+#include <algorithm>
+#include <cstring>
+#include <ranges>
+#include <utility>
+
+namespace qel::system::xam {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* kThumbnailName = "__thumbnail.png";
+
+// Works on bytes: names need not be UTF-8, and two that differ must never count as one package.
+std::string FoldCase(std::string name) {
+  for (char& byte : name) byte = static_cast<char>(string::lower_ascii(static_cast<u8>(byte)));
+  return name;
+}
+
+XCONTENT_AGGREGATE_DATA FoldCase(XCONTENT_AGGREGATE_DATA data) {
+  data.set_file_name(FoldCase(data.file_name()));
+  return data;
+}
+
+bool Exists(const fs::path& path) {
+  std::error_code error;
+  return fs::exists(path, error);
+}
+
+// The entry of that name in any case, or else the path at which to create it.
+fs::path FindIgnoringCase(const fs::path& folder, const std::string& name) {
+  if (Exists(folder / name)) return folder / name;
+  const std::string wanted = FoldCase(name);
+  for (const filesystem::FileInfo& entry : filesystem::ListFiles(folder)) {
+    if (FoldCase(entry.name.string()) == wanted) return folder / entry.name;
+  }
+  return folder / name;
+}
+
+u64 NamedOwner(u64 xuid, const XCONTENT_AGGREGATE_DATA& data) {
+  return data.xuid == 0 || data.xuid == kCallingUser ? xuid : data.xuid.get();
+}
+
+u64 StorageOwner(u64 xuid, XContentType type) {
+  return type == XContentType::kMarketplaceContent ? kAllUsers : xuid;
+}
+
+std::string TypeFolderName(XContentType type) {
+  return fmt::format("{:08X}", std::to_underlying(type));
+}
+
+void LogFailure(std::string_view action, const fs::path& path, std::error_code error) {
+  QEL_LOG_ERROR(log::sys, "Content: cannot {} {}: {}", action, path_to_utf8(path), error.message());
+}
+
+bool CreateFolder(const fs::path& folder) {
+  std::error_code error;
+  fs::create_directories(folder, error);
+  if (error) LogFailure("create", folder, error);
+  return !error;
+}
+
+// Undoes a failed creation, which would otherwise be listed as a package.
+void RemoveEmptyFolder(const fs::path& folder) {
+  std::error_code ignored;
+  fs::remove(folder, ignored);
+}
+
+}  // namespace
+
+ContentManager::ContentManager(KernelState* kernel_state, fs::path root)
+    : kernel_state_(kernel_state), root_(std::move(root)) {}
+
+u32 ContentManager::ResolveTitleId(u32 title_id) const {
+  return title_id == kRunningTitle ? kernel_state_->title_id() : title_id;
+}
+
+fs::path ContentManager::ResolveTitleFolder(u64 xuid, u32 title_id) const {
+  return root_ / fmt::format("{:016X}", xuid) / fmt::format("{:08X}", ResolveTitleId(title_id));
+}
+
+fs::path ContentManager::ResolvePackageRoot(u64 xuid, XContentType type, u32 title_id) const {
+  return ResolveTitleFolder(xuid, title_id) / TypeFolderName(type);
+}
+
+std::optional<fs::path> ContentManager::ResolvePackagePath(
+    u64 xuid, const XCONTENT_AGGREGATE_DATA& data) const {
+  const std::string name = data.file_name();
+  if (!filesystem::is_entry_name(name)) return std::nullopt;
+  const u64 owner = StorageOwner(NamedOwner(xuid, data), data.content_type);
+  return FindIgnoringCase(ResolvePackageRoot(owner, data.content_type, data.title_id), name);
+}
+
+std::optional<fs::path> ContentManager::ResolvePackageHeaderPath(std::string_view file_name,
+                                                                 u64 xuid, u32 title_id,
+                                                                 XContentType type) const {
+  if (!filesystem::is_entry_name(file_name)) return std::nullopt;
+  const fs::path folder =
+      ResolveTitleFolder(StorageOwner(xuid, type), title_id) / "Headers" / TypeFolderName(type);
+  return FindIgnoringCase(folder, std::string(file_name) + ".header");
+}
+
+fs::path ContentManager::ResolveGameUserContentPath() const {
+  return root_ / fmt::format("{:08X}", kernel_state_->title_id()) / "profile" /
+         to_path(kernel_state_->user_profile()->name());
+}
+
+std::vector<XCONTENT_AGGREGATE_DATA> ContentManager::ListContent(u32 device_id, u64 xuid,
+                                                                 XContentType type,
+                                                                 u32 title_id) const {
+  std::vector<XCONTENT_AGGREGATE_DATA> packages;
+  for (const auto& entry : filesystem::ListFiles(ResolvePackageRoot(xuid, type, title_id))) {
+    if (entry.type != filesystem::FileInfo::Type::kDirectory) continue;
+    XCONTENT_AGGREGATE_DATA data = {};
+    if (error::Failed(ReadContentHeaderFile(entry.name.string(), xuid, title_id, type, data))) {
+      data.device_id = device_id;
+      data.content_type = type;
+      data.set_display_name(path_to_utf16(entry.name));
+      data.set_file_name(entry.name.string());
+      data.xuid = xuid;
+      data.title_id = ResolveTitleId(title_id);
+    }
+    packages.push_back(data);
+  }
+  return packages;
+}
+
+bool ContentManager::ContentExists(u64 xuid, const XCONTENT_AGGREGATE_DATA& data) const {
+  const auto path = ResolvePackagePath(xuid, data);
+  return path && Exists(*path);
+}
+
+X_RESULT ContentManager::ReadContentHeaderFile(std::string_view file_name, u64 xuid, u32 title_id,
+                                               XContentType type,
+                                               XCONTENT_AGGREGATE_DATA& data) const {
+  const auto bytes =
+      ResolvePackageHeaderPath(file_name, xuid, title_id, type).and_then(filesystem::ReadFileBytes);
+  if (!bytes || bytes->size() < sizeof(data)) return error::kFileNotFound;
+  std::memcpy(&data, bytes->data(), sizeof(data));
+  return error::kSuccess;
+}
+
+X_RESULT ContentManager::WriteContentHeaderFile(u64 xuid, XCONTENT_AGGREGATE_DATA data) {
+  data.title_id = ResolveTitleId(data.title_id);
+  if (data.xuid == kCallingUser) data.xuid = xuid;
+  const std::lock_guard lock(mutex_);
+  const auto path = ResolvePackageHeaderPath(data.file_name(), NamedOwner(xuid, data),
+                                             data.title_id, data.content_type);
+  if (!path || !CreateFolder(path->parent_path())) return error::kAccessDenied;
+  const std::string_view bytes(reinterpret_cast<const char*>(&data), sizeof(data));
+  if (const std::error_code failure = filesystem::ReplaceFile(*path, bytes)) {
+    LogFailure("write", *path, failure);
+    return error::kFileNotFound;
+  }
+  return error::kSuccess;
+}
+
+std::unique_ptr<ContentPackage> ContentManager::ResolvePackage(
+    std::string_view root_name, u64 xuid, const XCONTENT_AGGREGATE_DATA& data) const {
+  const auto path = ResolvePackagePath(xuid, data);
+  if (!path || !Exists(*path)) return nullptr;
+  auto package = std::make_unique<ContentPackage>(kernel_state_, root_name, data, *path);
+  if (!package->is_mounted()) return nullptr;
+  return package;
+}
+
+X_RESULT ContentManager::AttachPackage(std::string_view root_name, u64 xuid,
+                                       const XCONTENT_AGGREGATE_DATA& data) {
+  std::unique_ptr<ContentPackage> package = ResolvePackage(root_name, xuid, data);
+  if (!package) return error::kAccessDenied;
+  open_packages_.emplace(string::string_key_case::create(root_name), std::move(package));
+  return error::kSuccess;
+}
+
+X_RESULT ContentManager::CreateContent(std::string_view root_name, u64 xuid,
+                                       const XCONTENT_AGGREGATE_DATA& data) {
+  const std::lock_guard lock(mutex_);
+  if (open_packages_.contains(string::string_key_case(root_name))) return error::kAlreadyExists;
+  const auto path = ResolvePackagePath(xuid, data);
+  if (!path) return error::kAccessDenied;
+  if (Exists(*path)) return error::kAlreadyExists;
+  if (!CreateFolder(*path)) return error::kAccessDenied;
+  const X_RESULT result = AttachPackage(root_name, xuid, data);
+  if (error::Failed(result)) RemoveEmptyFolder(*path);
+  return result;
+}
+
+X_RESULT ContentManager::OpenContent(std::string_view root_name, u64 xuid,
+                                     const XCONTENT_AGGREGATE_DATA& data) {
+  const std::lock_guard lock(mutex_);
+  if (open_packages_.contains(string::string_key_case(root_name))) return error::kAlreadyExists;
+  if (!ContentExists(xuid, data)) return error::kFileNotFound;
+  return AttachPackage(root_name, xuid, data);
+}
+
+X_RESULT ContentManager::DetachPackage(PackageTable::iterator package) {
+  if (package == open_packages_.end()) return error::kFileNotFound;
+  CloseOpenedFilesFromContent(package->first.view());
+  open_packages_.erase(package);
+  return error::kSuccess;
+}
+
+void ContentManager::CloseOpenedFilesFromContent(std::string_view root_name) {
+  std::string device_path;
+  const std::string link = string::utf8_from_bytes(root_name) + ':';
+  if (!kernel_state_->file_system()->FindSymbolicLink(link, device_path)) return;
+  for (const object_ref<XFile>& file : kernel_state_->object_table()->GetObjectsByType<XFile>()) {
+    if (file->entry()->device()->mount_path() == device_path) file->ReleaseHandle();
+  }
+}
+
+X_RESULT ContentManager::CloseContent(std::string_view root_name) {
+  const std::lock_guard lock(mutex_);
+  return DetachPackage(open_packages_.find(string::string_key_case(root_name)));
+}
+
+ContentManager::PackageTable::iterator ContentManager::FindOpenPackageByData(
+    const XCONTENT_AGGREGATE_DATA& data) {
+  return std::ranges::find_if(open_packages_, [&](const auto& entry) {
+    const XCONTENT_AGGREGATE_DATA& open = entry.second->GetPackageContentData();
+    return open.content_type.get() == data.content_type.get() &&
+           ResolveTitleId(open.title_id) == ResolveTitleId(data.title_id) &&
+           FoldCase(open.file_name()) == FoldCase(data.file_name());
+  });
+}
+
+X_RESULT ContentManager::UnmountContent(u64 /*xuid*/, const XCONTENT_AGGREGATE_DATA& data) {
+  const std::lock_guard lock(mutex_);
+  return DetachPackage(FindOpenPackageByData(data));
+}
+
+bool ContentManager::IsContentOpen(const XCONTENT_AGGREGATE_DATA& data) const {
+  const std::lock_guard lock(mutex_);
+  return std::ranges::any_of(open_packages_ | std::views::values, [&](const auto& package) {
+    return FoldCase(package->GetPackageContentData()) == FoldCase(data);
+  });
+}
+
+fs::path ContentManager::GetOpenPackagePath(std::string_view root_name) const {
+  const std::lock_guard lock(mutex_);
+  const auto found = open_packages_.find(string::string_key_case(root_name));
+  return found == open_packages_.end() ? fs::path() : found->second->package_path();
+}
+
+X_RESULT ContentManager::RemovePackage(u64 xuid, const XCONTENT_AGGREGATE_DATA& data) {
+  const auto folder = ResolvePackagePath(xuid, data);
+  const auto header = ResolvePackageHeaderPath(data.file_name(), NamedOwner(xuid, data),
+                                               data.title_id, data.content_type);
+  if (!folder || !header) return error::kFileNotFound;
+  std::error_code failure;
+  const bool had_folder = fs::remove_all(*folder, failure) != 0;
+  if (failure) {
+    LogFailure("delete", *folder, failure);
+    return error::kAccessDenied;
+  }
+  const bool had_header = fs::remove(*header, failure);
+  if (failure) LogFailure("delete", *header, failure);
+  return had_folder || had_header ? error::kSuccess : error::kFileNotFound;
+}
+
+X_RESULT ContentManager::DeleteContent(u64 xuid, const XCONTENT_AGGREGATE_DATA& data) {
+  const std::lock_guard lock(mutex_);
+  return IsContentOpen(data) ? error::kAccessDenied : RemovePackage(xuid, data);
+}
+
+X_RESULT ContentManager::UnmountAndDeleteContent(u64 xuid, const XCONTENT_AGGREGATE_DATA& data) {
+  const std::lock_guard lock(mutex_);
+  DetachPackage(FindOpenPackageByData(data));
+  return RemovePackage(xuid, data);
+}
+
+X_RESULT ContentManager::GetContentThumbnail(u64 xuid, const XCONTENT_AGGREGATE_DATA& data,
+                                             std::vector<u8>* bytes) const {
+  const auto folder = ResolvePackagePath(xuid, data);
+  const auto file = folder ? filesystem::ReadFileBytes(*folder / kThumbnailName) : std::nullopt;
+  if (!file) return error::kFileNotFound;
+  bytes->assign(file->begin(), file->end());
+  return error::kSuccess;
+}
+
+X_RESULT ContentManager::SetContentThumbnail(u64 xuid, const XCONTENT_AGGREGATE_DATA& data,
+                                             std::span<const u8> bytes) {
+  const std::lock_guard lock(mutex_);
+  const auto folder = ResolvePackagePath(xuid, data);
+  if (!folder) return error::kFileNotFound;
+  const bool existed = Exists(*folder);
+  if (!CreateFolder(*folder)) return error::kFileNotFound;
+  const fs::path path = *folder / kThumbnailName;
+  const std::error_code failure =
+      filesystem::ReplaceFile(path, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  if (!failure) return error::kSuccess;
+  LogFailure("write", path, failure);
+  if (!existed) RemoveEmptyFolder(*folder);
+  return failure == std::errc::no_space_on_device ? error::kDiskFull : error::kAccessDenied;
+}
+
+}  // namespace qel::system::xam

@@ -19,6 +19,7 @@ cd "$work/my games"
 "$qelvane" init --project-name "My Game" --project-root project --xex-path "Guest's/guest_dll.xex"
 
 cd project
+sed -i 's/^qelvane_setup_target(MyGame/& GPU_PLUGINS xenos/' CMakeLists.txt
 cmake -S . -B build -G Ninja -DCMAKE_CXX_COMPILER="$compiler" -DCMAKE_BUILD_TYPE=Release "$package"
 cmake --build build --target MyGame_codegen
 
@@ -36,9 +37,10 @@ cmake --build build
 "$qelvane" init module --project-root . --xex-path "../Guest's/numbers.xex" --guest-path numbers.xex
 cmake --build build
 
-mv build/*.so build/MyGame "$work/moved"
+mv build/*.so* build/MyGame "$work/moved"
 cd "$work/moved"
 status=0
-./MyGame --game_data_root="$work/my games/Guest's" --user_data_root="$work/saves" | tee log || status=$?
+./MyGame --gpu_plugin=xenos --game_data_root="$work/my games/Guest's" --user_data_root="$work/saves" | tee log || status=$?
+grep "DXGI adapter" log
 grep "3 \* 5 + 1 = 16" log
 [ "$status" = 42 ]

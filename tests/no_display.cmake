@@ -5,3 +5,5 @@ unset(ENV{DISPLAY})
 unset(ENV{WAYLAND_DISPLAY})
 # Nor reach the user's session bus. Without an address, libdbus would try to launch one, and leak.
 set(ENV{DBUS_SESSION_BUS_ADDRESS} disabled:)
+# Nor may any play sound on the user's device, or need one.
+set(ENV{SDL_AUDIO_DRIVER} dummy)

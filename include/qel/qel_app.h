@@ -5,6 +5,7 @@
 #include <qel/ui/overlay/achievement_notification.h>
 #include <qel/ui/windowed_app.h>
 
+#include <atomic>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -74,6 +75,8 @@ class QelApp : public ui::WindowedApp {
  private:
   void OpenWindow();
   bool SetupRuntime(const PathConfig& paths);
+  void ConnectInput();
+  void SetGameInputActive(bool active);
   void SetupOverlays();
   bool LoadGame(const PathConfig& paths);
   bool LaunchGame();
@@ -84,6 +87,7 @@ class QelApp : public ui::WindowedApp {
 
   const PPCImageInfo& image_info_;
   std::shared_ptr<LogCaptureSink> captured_log_;
+  std::atomic<bool> game_input_active_ = true;  // false while an overlay has the keyboard
   std::unique_ptr<ui::GameWindow> window_;
   std::unique_ptr<Runtime> runtime_;
   std::unique_ptr<ui::Overlays> overlays_;

@@ -1,6 +1,10 @@
+#include <qel/audio/sdl/sdl_audio_system.h>
 #include <qel/cvar.h>
+#include <qel/input/input_system.h>
+#include <qel/input/mnk/mouse_look.h>
 #include <qel/kernel/crt_heap.h>
 #include <qel/kernel/initialize_kernel.h>
+#include <qel/kernel/xam.h>
 #include <qel/log_capture_sink.h>
 #include <qel/log_config.h>
 #include <qel/logging.h>
@@ -62,6 +66,7 @@ bool QelApp::Start() {
   };
   OnConfigurePaths(paths);
   if (!SetupRuntime(paths)) return false;
+  ConnectInput();
   SetupOverlays();
   if (!LoadGame(paths)) return false;
   OnPostSetup();
@@ -78,7 +83,9 @@ void QelApp::OpenWindow() {
 }
 
 bool QelApp::SetupRuntime(const PathConfig& paths) {
-  RuntimeConfig config = {.kernel_hook = kernel::InitializeKernel};
+  RuntimeConfig config = {.audio_factory = audio::sdl::SDLAudioSystem::CreateWithSilentFallback,
+                          .input_factory = input::CreateDefaultInputSystem,
+                          .kernel_hook = kernel::InitializeKernel};
   if (const std::string& plugin = FLAGS_gpu_plugin_storage_(); !plugin.empty()) {
     config.graphics_system = system::LoadGpuPlugin(plugin);
   }
@@ -99,6 +106,20 @@ bool QelApp::SetupRuntime(const PathConfig& paths) {
   return true;
 }
 
+void QelApp::ConnectInput() {
+  SetGameInputActive(true);
+  // OnPreSetup may have removed the factory, or replaced it with one of another kind.
+  auto* input = dynamic_cast<input::InputSystem*>(runtime_->input_system());
+  if (!input) return;
+  input->SetActiveCallback([this] { return game_input_active_.load(); });
+  input->AttachWindow(window());
+}
+
+void QelApp::SetGameInputActive(bool active) {
+  game_input_active_ = active;
+  input::mnk::SetMouseLookActive(active);
+}
+
 // After the runtime's set-up, because a failed one destroys the provider that the drawers use.
 void QelApp::SetupOverlays() {
   const system::IGraphicsSystem* graphics = runtime_->graphics_system();
@@ -116,6 +137,7 @@ void QelApp::SetupOverlays() {
           .achievements = runtime_->kernel_state()->achievements(),
           .create_achievements_overlay = [this] { return CreateAchievementsOverlay(); },
           .notification_dialog = CreateAchievementNotificationDialog(),
+          .on_game_input_active = [this](bool active) { SetGameInputActive(active); },
       });
   OnCreateDialogs(imgui_drawer());
 }
@@ -158,6 +180,7 @@ void QelApp::EndGame() {
   if (!main_thread_watcher_) return;
   // No guest thread may be left waiting for the UI thread, which is about to wait for them.
   app_context().QuitFromUIThread();
+  kernel::xam::CloseDialogsFromUIThread();
   runtime_->kernel_state()->EndGuestThreads();
   thread::Wait(main_thread_watcher_.get(), false, std::chrono::milliseconds::max());
   main_thread_watcher_.reset();

@@ -47,6 +47,23 @@ TEST_CASE("a bit stream counts from the top bit of each byte") {
   CHECK(stream.offset_bits() == 10);
 }
 
+TEST_CASE("a bit stream stays inside its buffer") {
+  std::array<u8, 8> buffer = {0x12, 0x34, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+  BitStream stream(buffer.data(), 16);
+  stream.SetOffset(12);
+  CHECK(stream.Peek(16) == 0x4000);
+  CHECK(stream.Write(0, 16));
+  CHECK(buffer[2] == 0xFF);
+
+  // Fewer bits than are left of the first byte, then more than are left of the stream.
+  std::array<u8, 3> dest = {0xFF, 0xFF, 0xFF};
+  stream.SetOffset(1);
+  stream.Copy(dest.data(), 3);
+  CHECK(dest[0] == 0x9F);
+  stream.Copy(dest.data(), 1000);
+  CHECK(dest == std::array<u8, 3>{0x92, 0x30, 0xFF});
+}
+
 TEST_CASE("copied bits keep their place in the byte and leave their neighbours alone") {
   std::array<u8, 16> source = {0x12, 0x34, 0x56, 0x78};
   BitStream stream(source.data(), 64);

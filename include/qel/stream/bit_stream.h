@@ -8,8 +8,7 @@
 namespace qel::stream {
 
 // Reads and writes runs of bits in a buffer that the caller owns, the top bit of each byte first.
-// Every access touches 8 bytes from the current one on, so the buffer extends 7 bytes beyond the
-// last bit.
+// Only bytes that hold bits of the stream are touched; bytes beyond them read as 0.
 class BitStream {
  public:
   BitStream(u8* buffer, std::size_t size_bits) : buffer_(buffer), size_bits_(size_bits) {}

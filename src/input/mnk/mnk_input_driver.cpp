@@ -84,6 +84,7 @@ void MnkInputDriver::OnWindowAvailable(ui::Window* window) {
     capture_update_.Attach(window->app_context());
     window->AddInputListener(this, window_z_order());
     window->AddListener(this);
+    if (IsPassthrough()) window->SetTextInputActive(true);
   });
 }
 
@@ -208,6 +209,8 @@ void MnkInputDriver::OnClosing(ui::UIEvent&) { DetachFromWindow(); }
 void MnkInputDriver::HandleKey(const ui::KeyEvent& event, bool down) {
   if (!IsPassthrough()) return SetKeyState(event.virtual_key(), down);
   if (down && !is_active()) return;
+  // The window sends characters only during text input, which an overlay may have ended.
+  if (!attached_window_->IsTextInputActive()) attached_window_->SetTextInputActive(true);
   const std::lock_guard lock(mutex_);
   PushKeystrokeLocked(MakeRawKeystroke(event, down));
 }

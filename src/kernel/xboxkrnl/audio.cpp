@@ -1,112 +1,52 @@
-#include <qel/memory/byte_order.h>
+#include <qel/audio/audio_system.h>
 #include <qel/ppc/export.h>
+#include <qel/runtime.h>
 #include <qel/status.h>
+#include <qel/thread/mutex.h>
 
-// The title's side of sound: the records by which it tells the XMA decoder what to decode.
+#include "kernel/guest_access.h"
+#include "kernel/xboxkrnl/audio_records.h"
 
 namespace qel::kernel::xboxkrnl {
 namespace {
 
-using Context = MappedPtr<be_u32>;  // sixteen words
+// A driver handle is this tag plus the client's index.
+constexpr u32 kHandleTag = 0x41550000;
+constexpr u32 kHandleIndexMask = 0xFFFF;
 
-struct Field {
-  u32 word;
-  u32 first_bit;
-  u32 width;
-
-  constexpr u32 mask() const { return ((1u << width) - 1) << first_bit; }
-};
-
-constexpr Field kInputBuffer0PacketCount = {0, 0, 12};
-constexpr Field kInputBuffer0Valid = {0, 20, 1};
-constexpr Field kInputBuffer1Valid = {0, 21, 1};
-constexpr Field kOutputBufferWriteOffset = {0, 27, 5};
-constexpr Field kInputBuffer1PacketCount = {1, 0, 12};
-constexpr Field kOutputBufferValid = {1, 31, 1};
-constexpr Field kInputBufferReadOffset = {2, 0, 26};
-constexpr Field kPacketMetadata = {4, 26, 5};
-constexpr u32 kInputBuffer0Word = 5;
-constexpr u32 kInputBuffer1Word = 6;
-constexpr Field kOutputBufferReadOffset = {9, 0, 5};
-
-u32 Get(Context context, Field field) {
-  return (context.host_address()[field.word] & field.mask()) >> field.first_bit;
-}
-
-X_STATUS Set(Context context, Field field, u32 value) {
-  be_u32& word = context.host_address()[field.word];
-  word = (word & ~field.mask()) | (value << field.first_bit & field.mask());
-  return status::kSuccess;
+audio::AudioSystem* GetAudioSystem() {
+  return dynamic_cast<audio::AudioSystem*>(system::kernel_state()->emulator()->audio_system());
 }
 
 }  // namespace
 
-X_STATUS XMASetInputBuffer0_entry(Context context, u32 buffer, u32 packet_count) {
-  context.host_address()[kInputBuffer0Word] = buffer;
-  return Set(context, kInputBuffer0PacketCount, packet_count);
+X_STATUS XAudioRegisterRenderDriverClient_entry(const X_AUDIO_RENDER_CLIENT* client,
+                                                be_u32* handle_out) {
+  if (!client || !handle_out) return status::kInvalidParameter;
+  audio::AudioSystem* audio = GetAudioSystem();
+  if (!audio) return status::kUnsuccessful;
+  // The first callback may run at once and needs the handle. The lock holds it back until then.
+  const auto lock = thread::global_critical_region::Acquire();
+  size_t index;
+  const X_STATUS result = audio->RegisterClient(client->callback, client->argument, &index);
+  if (!status::Failed(result)) *handle_out = kHandleTag | static_cast<u32>(index);
+  return result;
 }
-QEL_EXPORT(XMASetInputBuffer0)
+QEL_EXPORT(XAudioRegisterRenderDriverClient)
 
-X_STATUS XMASetInputBuffer1_entry(Context context, u32 buffer, u32 packet_count) {
-  context.host_address()[kInputBuffer1Word] = buffer;
-  return Set(context, kInputBuffer1PacketCount, packet_count);
+X_STATUS XAudioUnregisterRenderDriverClient_entry(u32 handle) {
+  audio::AudioSystem* audio = GetAudioSystem();
+  const bool found = audio && audio->UnregisterClient(handle & kHandleIndexMask);
+  return found ? status::kSuccess : status::kInvalidHandle;
 }
-QEL_EXPORT(XMASetInputBuffer1)
+QEL_EXPORT(XAudioUnregisterRenderDriverClient)
 
-u32 XMAIsInputBuffer0Valid_entry(Context context) { return Get(context, kInputBuffer0Valid); }
-QEL_EXPORT(XMAIsInputBuffer0Valid)
-
-u32 XMAIsInputBuffer1Valid_entry(Context context) { return Get(context, kInputBuffer1Valid); }
-QEL_EXPORT(XMAIsInputBuffer1Valid)
-
-u32 XMAIsOutputBufferValid_entry(Context context) { return Get(context, kOutputBufferValid); }
-QEL_EXPORT(XMAIsOutputBufferValid)
-
-X_STATUS XMASetInputBuffer0Valid_entry(Context context) {
-  return Set(context, kInputBuffer0Valid, 1);
+X_STATUS XAudioSubmitRenderDriverFrame_entry(u32 handle, u32 frame_address) {
+  if (!frame_address) return status::kInvalidParameter;
+  audio::AudioSystem* audio = GetAudioSystem();
+  const bool found = audio && audio->SubmitFrame(handle & kHandleIndexMask, frame_address);
+  return found ? status::kSuccess : status::kInvalidHandle;
 }
-QEL_EXPORT(XMASetInputBuffer0Valid)
-
-X_STATUS XMASetInputBuffer1Valid_entry(Context context) {
-  return Set(context, kInputBuffer1Valid, 1);
-}
-QEL_EXPORT(XMASetInputBuffer1Valid)
-
-X_STATUS XMASetOutputBufferValid_entry(Context context) {
-  return Set(context, kOutputBufferValid, 1);
-}
-QEL_EXPORT(XMASetOutputBufferValid)
-
-u32 XMAGetInputBufferReadOffset_entry(Context context) {
-  return Get(context, kInputBufferReadOffset);
-}
-QEL_EXPORT(XMAGetInputBufferReadOffset)
-
-X_STATUS XMASetInputBufferReadOffset_entry(Context context, u32 offset) {
-  return Set(context, kInputBufferReadOffset, offset);
-}
-QEL_EXPORT(XMASetInputBufferReadOffset)
-
-u32 XMAGetOutputBufferReadOffset_entry(Context context) {
-  return Get(context, kOutputBufferReadOffset);
-}
-QEL_EXPORT(XMAGetOutputBufferReadOffset)
-
-X_STATUS XMASetOutputBufferReadOffset_entry(Context context, u32 offset) {
-  return Set(context, kOutputBufferReadOffset, offset);
-}
-QEL_EXPORT(XMASetOutputBufferReadOffset)
-
-u32 XMAGetOutputBufferWriteOffset_entry(Context context) {
-  return Get(context, kOutputBufferWriteOffset);
-}
-QEL_EXPORT(XMAGetOutputBufferWriteOffset)
-
-u32 XMAGetPacketMetadata_entry(Context context) { return Get(context, kPacketMetadata); }
-QEL_EXPORT(XMAGetPacketMetadata)
-
-// There is neither a decoder nor an output yet. The title must not go on with what it does not get.
-QEL_EXPORT_STUB_RESULT(XMACreateContext, status::kNoMemory)
-QEL_EXPORT_STUB_RESULT(XAudioRegisterRenderDriverClient, status::kUnsuccessful)
+QEL_EXPORT(XAudioSubmitRenderDriverFrame)
 
 }  // namespace qel::kernel::xboxkrnl

@@ -16,10 +16,11 @@ endif()
 
 # What code that touches guest memory or guest numbers needs: memory is reached under many types, signed
 # overflow wraps as it does on the guest, a multiply and an add stay two roundings, and an endless guest
-# loop stays a loop.
+# loop stays a loop. The x86-64-v2 features are listed one by one, because -march would override a game's own.
 add_library(qel_guest_code_options INTERFACE)
 target_compile_options(qel_guest_code_options INTERFACE
-  $<$<COMPILE_LANGUAGE:C,CXX>:-fno-strict-aliasing -fwrapv -ffp-contract=off -fno-finite-loops -march=x86-64-v2>)
+  $<$<COMPILE_LANGUAGE:C,CXX>:-fno-strict-aliasing -fwrapv -ffp-contract=off -fno-finite-loops
+    -msse4.2 -mpopcnt -mcx16 -msahf>)
 
 add_library(qel_options INTERFACE)
 target_link_libraries(qel_options INTERFACE qel_guest_code_options)
@@ -88,20 +89,34 @@ endfunction()
 
 # A program for the guest: qel_guest_image(hello.xex SOURCES hello.c OPTIONS --title-id=12345678) makes the target
 # guest_hello and the file guest/hello.xex in the build folder. The options are those of scripts/guestcc, and so is
-# what an .elf file is.
+# what an .elf file is. DEPENDS are the files that the sources include.
 function(qel_guest_image file)
-  cmake_parse_arguments(arg "" "" "SOURCES;OPTIONS" ${ARGN})
+  cmake_parse_arguments(arg "" "" "SOURCES;OPTIONS;DEPENDS" ${ARGN})
   list(TRANSFORM arg_SOURCES PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
   file(GLOB support ${PROJECT_SOURCE_DIR}/samples/guest/* ${PROJECT_SOURCE_DIR}/samples/include/*
-    ${PROJECT_SOURCE_DIR}/src/kernel/*/exports.inc)
+    ${PROJECT_SOURCE_DIR}/src/kernel/*/exports.inc ${PROJECT_SOURCE_DIR}/src/kernel/xboxkrnl/audio_records.h)
   set(image ${PROJECT_BINARY_DIR}/guest/${file})
   cmake_path(GET image PARENT_PATH folder)
   add_custom_command(OUTPUT ${image}
     COMMAND ${CMAKE_COMMAND} -E make_directory ${folder}
     COMMAND ${CMAKE_COMMAND} -E env QEL_MKXEX=$<TARGET_FILE:mkxex>
       ${PROJECT_SOURCE_DIR}/scripts/guestcc ${arg_SOURCES} -o ${image} ${arg_OPTIONS}
-    DEPENDS ${arg_SOURCES} ${support} ${PROJECT_SOURCE_DIR}/scripts/guestcc mkxex
+    DEPENDS ${arg_SOURCES} ${arg_DEPENDS} ${support} ${PROJECT_SOURCE_DIR}/scripts/guestcc mkxex
     VERBATIM)
   cmake_path(GET file STEM name)
   add_custom_target(guest_${name} ALL DEPENDS ${image})
+endfunction()
+
+# A sound for a guest program: qel_xma_stream(beep.xma --tone=880 --samples=4800) makes the target xma_beep and the file
+# guest/beep.xma in the build folder. The options are those of mkxma.
+function(qel_xma_stream file)
+  set(stream ${PROJECT_BINARY_DIR}/guest/${file})
+  cmake_path(GET stream PARENT_PATH folder)
+  add_custom_command(OUTPUT ${stream}
+    COMMAND ${CMAKE_COMMAND} -E make_directory ${folder}
+    COMMAND mkxma ${ARGN} -o ${stream}
+    DEPENDS mkxma
+    VERBATIM)
+  cmake_path(GET file STEM name)
+  add_custom_target(xma_${name} ALL DEPENDS ${stream})
 endfunction()

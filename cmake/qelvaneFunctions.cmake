@@ -19,6 +19,8 @@ function(qelvane_configure_target target)
     list(APPEND libraries $<TARGET_FILE:qel::d3d12>)
   endif()
   set_target_properties(${target} PROPERTIES BUILD_WITH_INSTALL_RPATH ON INSTALL_RPATH "$ORIGIN")
+  # The copies are made after linking, so a newer library must cause a link even if the game only loads it.
+  set_property(TARGET ${target} APPEND PROPERTY LINK_DEPENDS ${libraries})
   add_custom_command(TARGET ${target} POST_BUILD
     COMMAND ${CMAKE_COMMAND} -E copy_if_different ${libraries} $<TARGET_FILE_DIR:${target}> VERBATIM)
 endfunction()

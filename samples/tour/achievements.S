@@ -3,24 +3,7 @@
 
 .section .resource.51454C01,"",@progbits
 
-.macro ENTRY section, id, data
-  .short \section
-  .quad \id
-  .long \data - data, \data\()_end - \data
-.endm
-.macro ACHIEVEMENT id, label, description, unachieved, image, points
-  .short \id, \label, \description, \unachieved
-  .long \image
-  .short \points, 0
-  .long 0
-  .skip 16
-.endm
-.macro STRING id, text
-  .short \id, 9f - 8f
-8:
-  .ascii "\text"
-9:
-.endm
+#include <title_data.inc>
 
   .ascii "XDBF"
   .long 0x10000, 6, 6, 0, 0

@@ -6,7 +6,7 @@ trap 'rm -rf "$folder"' EXIT
 cp "$2" "$folder"
 
 "$1" --game_data_root="$folder" --allow_game_relative_writes=true >"$folder/log"
-diff - <(sed -n 's/.* DbgPrint: //p' "$folder/log") <<'END'
+diff - <(sed -E -f "$(dirname "$0")/../../scripts/guest_lines.sed" "$folder/log") <<'END'
 100000 steps on the heap, 0 damaged blocks
 game:\save\numbers begins with 1
 old has 0 bytes

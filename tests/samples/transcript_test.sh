@@ -8,7 +8,7 @@ trap 'rm -f "$log"' EXIT
 "$@" >"$log"
 status=$?
 {
-  sed -E -e 's/^\[info\] \[krnl\] \[t[0-9]+\] (DbgPrint|OutputDebugStringA): //;t' -e '/^\[/d' "$log"
+  sed -E -f "$(dirname "$0")/../../scripts/guest_lines.sed" "$log"
   echo "status $status"
 } | diff "$transcript" - && exit
 cat "$log"

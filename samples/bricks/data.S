@@ -1,0 +1,15 @@
+/* What the build makes for the game: its shaders' microcode and its XMA stream. */
+
+.macro EMBED name
+  .p2align 2
+  .globl \name, \name\()_end
+\name:
+  .incbin "\name\().bin"
+\name\()_end:
+.endm
+
+.section .rodata
+EMBED quad_vertex
+EMBED flat_pixel
+EMBED textured_pixel
+EMBED chime

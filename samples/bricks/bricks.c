@@ -74,6 +74,7 @@ static void handle_buttons(Pad pad) {
   } else if (pad.pressed & XINPUT_START) {
     is_paused = !is_paused;
     if (is_paused) print_state();
+    if (!is_paused) OutputDebugStringA("resumed");
   } else if (!has_player && !is_paused && (pad.pressed || pad.steering)) {
     has_player = 1;
     game_start(&game, &level);

@@ -3,7 +3,7 @@
 #include <catch2/catch_test_macros.hpp>
 
 #include "device_reader.h"
-#include "disc_fixture.h"
+#include "mkdisc/disc_writer.h"
 #include "temp_dir.h"
 
 namespace {
@@ -11,12 +11,12 @@ namespace {
 using namespace qel;
 using filesystem::DiscImageDevice;
 using filesystem::Entry;
-using test::DiscFolder;
+using mkdisc::DiscFolder;
 using Paths = std::vector<std::string>;
 
 TEST_CASE("a disc image shows its files wherever the game's partition begins") {
   const std::string movie = test::Pattern(300'000);
-  const auto disc = test::LayDisc({
+  const auto disc = mkdisc::LayDisc({
       {"empty", ""},
       DiscFolder("media",
                  {{"a.bin", movie}, {"b.bin", test::Pattern(512)}, DiscFolder("none", {})}),
@@ -25,7 +25,7 @@ TEST_CASE("a disc image shows its files wherever the game's partition begins") {
   test::TempDir dir;
   for (const u64 game_offset : {0x0, 0xFB20, 0xFD90000}) {
     CAPTURE(game_offset);
-    test::WriteDisc(dir.path() / "disc.iso", disc, game_offset);
+    mkdisc::WriteDisc(dir.path() / "disc.iso", disc, game_offset);
     DiscImageDevice device("\\Device\\Cdrom0", dir.path() / "disc.iso");
     REQUIRE(device.Initialize());
 
@@ -47,7 +47,7 @@ TEST_CASE("a disc image shows its files wherever the game's partition begins") {
 
 TEST_CASE("a mapped file of a disc image ends where the file does") {
   test::TempDir dir;
-  test::WriteDisc(dir.path() / "disc.iso", test::LayDisc({{"a", "0123456789"}, {"b", "next"}}));
+  mkdisc::WriteDisc(dir.path() / "disc.iso", mkdisc::LayDisc({{"a", "0123456789"}, {"b", "next"}}));
   DiscImageDevice device("", dir.path() / "disc.iso");
   REQUIRE(device.Initialize());
   Entry* entry = device.ResolvePath("a");
@@ -64,10 +64,10 @@ TEST_CASE("a mapped file of a disc image ends where the file does") {
 }
 
 TEST_CASE("a folder of a disc may be one chain of thousands of records") {
-  std::vector<test::DiscNode> files;
+  std::vector<mkdisc::DiscNode> files;
   for (int i = 10'000; i < 19'000; ++i) files.push_back({std::to_string(i), ""});
   test::TempDir dir;
-  test::WriteDisc(dir.path() / "disc.iso", test::LayDisc(files, test::RecordTree::kChain));
+  mkdisc::WriteDisc(dir.path() / "disc.iso", mkdisc::LayDisc(files, mkdisc::RecordTree::kChain));
   DiscImageDevice device("", dir.path() / "disc.iso");
   REQUIRE(device.Initialize());
   const Paths paths = test::ListPaths(*device.ResolvePath(""));
@@ -105,8 +105,9 @@ TEST_CASE("a damaged disc image is refused or lacks the damaged files") {
        Paths{"sub", "sub\\on\u00E9", "two", "zed"}},
   };
   test::TempDir dir;
-  test::WriteDisc(dir.path() / "disc.iso",
-                  test::LayDisc({DiscFolder("sub", {{"one", "1"}}), {"two", "2"}, {"zed", "3"}}));
+  mkdisc::WriteDisc(
+      dir.path() / "disc.iso",
+      mkdisc::LayDisc({DiscFolder("sub", {{"one", "1"}}), {"two", "2"}, {"zed", "3"}}));
   const std::string sound = test::ReadAll(dir.path() / "disc.iso");
   for (const Case& damage : cases) {
     CAPTURE(damage.what);

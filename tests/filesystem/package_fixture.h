@@ -6,9 +6,12 @@
 #include <string>
 #include <vector>
 
-#include "disc_fixture.h"
+#include "mkdisc/disc_writer.h"
 
 namespace qel::test {
+
+// A package may hold a disc's file system.
+using namespace mkdisc;
 
 // A file or folder of a block volume that a test writes.
 struct PackageEntry {

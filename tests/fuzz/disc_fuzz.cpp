@@ -2,10 +2,11 @@
 
 #include "damaged_file.h"
 #include "filesystem/device_reader.h"
-#include "filesystem/disc_fixture.h"
+#include "mkdisc/disc_writer.h"
 
 namespace {
 
+using namespace qel::mkdisc;
 using namespace qel::test;
 
 std::string SoundDisc() {

@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-namespace qel::test {
+namespace qel::mkdisc {
 
-// A file or a folder of a disc that a test writes.
+// A file or a folder of the disc to write.
 struct DiscNode {
   std::string name;
   std::string data;
@@ -36,4 +36,4 @@ DiscSectors LayDisc(const std::vector<DiscNode>& root, RecordTree shape = Record
 // Writes the sectors to a host file, behind `game_offset` bytes of other content.
 void WriteDisc(const std::filesystem::path& image, const DiscSectors& sectors, u64 game_offset = 0);
 
-}  // namespace qel::test
+}  // namespace qel::mkdisc

@@ -1,10 +1,11 @@
-#include "disc_fixture.h"
+#include "disc_writer.h"
 
 #include <cstring>
 #include <fstream>
 #include <span>
+#include <stdexcept>
 
-namespace qel::test {
+namespace qel::mkdisc {
 
 namespace {
 
@@ -108,7 +109,8 @@ void WriteDisc(const std::filesystem::path& image, const DiscSectors& sectors, u
     end = game_offset + u64{sector + SectorsOf(data.size())} * kSectorSize;
   }
   file.close();
+  if (!file) throw std::runtime_error("cannot write " + image.string());
   std::filesystem::resize_file(image, end);
 }
 
-}  // namespace qel::test
+}  // namespace qel::mkdisc

@@ -1,0 +1,123 @@
+#include "extract_task.h"
+
+#include <sys/stat.h>
+
+#include <catch2/catch_test_macros.hpp>
+
+#include "child_process.h"
+#include "fixtures.h"
+#include "game_files.h"
+#include "mkdisc/disc_writer.h"
+
+namespace orrun::test {
+namespace {
+
+using namespace qel::mkdisc;
+
+struct Extraction : Workspace {
+  bool Extract(const std::vector<DiscNode>& files) {
+    WriteDisc(image, LayDisc(files));
+    return run_extract(reporter, repo, image, false);
+  }
+
+  const fs::path image = path() / "game.iso";
+  const std::string game = ReadAll(GAME_IMAGE);
+  RecordingReporter reporter;
+};
+
+TEST_CASE_METHOD(Extraction, "only the game that was built with the launcher passes its check") {
+  CHECK(run_captured({"sha256sum", {GAME_IMAGE}}).value().starts_with(kGameDigest));
+  fs::create_directories(assets / "default.xex");
+  CHECK(check_game_files(repo).state == GameState::kMissing);
+  fs::remove(assets / "default.xex");
+
+  std::string damaged = game;
+  damaged.back() ^= 1;
+  CHECK_FALSE(Extract({{"default.xex", damaged}}));
+  CHECK(reporter.steps.back() ==
+        "extract failed: default.xex is not the supported version. Orrun: Velkadia title " TITLE_ID
+        " is required.");
+  CHECK(check_game_files(repo).state == GameState::kWrong);
+
+  // It replaces the wrong one despite its spelling.
+  CHECK(Extract({{"DEFAULT.XEX", game}}));
+  CHECK(check_game_files(repo).detail == "Verified (title " TITLE_ID ").");
+  fs::rename(assets / "default.xex", assets / "Default.xex");
+  CHECK(check_game_files(repo).state == GameState::kOk);
+}
+
+TEST_CASE_METHOD(Extraction, "extracting reports each file and keeps what was there") {
+  Write("repo/port/assets/save", "mine");
+  REQUIRE(Extract({{"default.xex", game}, DiscFolder("media", {{"a", game}, {"empty", ""}})}));
+  CHECK(reporter.steps == Lines{"extract running: Extracting disc...",
+                                "extract done: Game files verified (title " TITLE_ID ")."});
+  CHECK(reporter.progresses ==
+        Lines{"50.0 Extracting default.xex", "100.0 Extracting a", "100.0 Extracting empty"});
+  CHECK(reporter.lines == Lines{"Extracting " + image.string(), "default.xex", "media/a",
+                                "media/empty", "Extracted 3 files."});
+  CHECK(ReadAll(assets / "save") == "mine");
+}
+
+TEST_CASE_METHOD(Extraction, "a failed extraction never passes as complete") {
+  std::string message;
+  SECTION("an empty disc") {
+    CHECK_FALSE(Extract({}));
+    message = "No game files yet. Choose your disc image.";
+  }
+  SECTION("an unsafe name") {
+    CHECK_FALSE(Extract({{"default.xex", game}, DiscFolder("z", {{"..", "x"}})}));
+    message = "Unsafe file name on the disc: z/..";
+  }
+  SECTION("an image that is cut off") {
+    DiscSectors sectors = LayDisc({{"default.xex", game}, {"z", "lost", {}, 0x80, 9000}});
+    // Only the root directory follows the last file; move it to the front.
+    sectors[31] = sectors[9001];
+    sectors[32].replace(20, 4, {31, 0, 0, 0});
+    sectors.erase(sectors.find(9000), sectors.end());
+    WriteDisc(image, sectors);
+    CHECK_FALSE(run_extract(reporter, repo, image, false));
+    message = "Could not read z from the disc: Unexpected end of file";
+  }
+  SECTION("a full disk") {
+    fs::create_directories(assets);
+    fs::create_symlink("/dev/full", assets / "z");
+    CHECK_FALSE(Extract({{"default.xex", game}, {"z", "data"}}));
+    message = "Could not write " + (assets / "z").string() + ": No space left on device";
+  }
+  SECTION("a folder that cannot be copied") {
+    Write("source/default.xex", game);
+    Write("source/media/a", "");
+    Write("repo/port/assets/media", "in the way");
+    CHECK_FALSE(run_extract(reporter, repo, path() / "source", true));
+    message = "Could not create " + (assets / "media").string() + ": Not a directory";
+  }
+  CHECK(reporter.steps.back() == "extract failed: " + message);
+  CHECK(reporter.lines.back() == "ERROR: " + message);
+  CHECK(check_game_files(repo).state == GameState::kMissing);
+}
+
+TEST_CASE_METHOD(Extraction, "copying a folder takes its regular files, but not the destination") {
+  const fs::path source = repo / "port";
+  Write("repo/port/default.xex", game);
+  for (int i = 0; i < 249; ++i) Write(fmt::format("repo/port/media/{}", i), "data");
+  fs::permissions(source / "media/0", fs::perms::owner_read);
+  fs::create_symlink("default.xex", source / "link");
+  fs::create_directory_symlink(".", source / "loop");
+  REQUIRE(::mkfifo((source / "pipe").c_str(), 0600) == 0);
+
+  for (int run = 0; run < 2; ++run) {
+    RecordingReporter reporter;
+    REQUIRE(run_extract(reporter, repo, source, true));
+    CHECK(reporter.lines == Lines{"Copied 200 files...", "Copied 250 files."});
+    CHECK(reporter.progresses.back().starts_with("100.0 Copying "));
+  }
+  CHECK(list_folder(assets).size() == 2);
+  CHECK(fs::status(assets / "media/0").permissions() ==
+        (fs::perms::owner_read | fs::perms::owner_write));
+
+  CHECK(run_extract(reporter, repo, source / "loop/assets", true));
+  CHECK(reporter.lines == Lines{"The folder is already port/assets."});
+}
+
+}  // namespace
+}  // namespace orrun::test

@@ -1,0 +1,129 @@
+#pragma once
+
+#include <fmt/format.h>
+
+#include <cstdlib>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "error.h"
+#include "reporter.h"
+#include "temp_dir.h"
+
+namespace orrun::test {
+
+namespace fs = std::filesystem;
+using qel::test::ReadAll;
+using qel::test::TempDir;
+using Lines = std::vector<std::string>;
+
+class RecordingReporter : public Reporter {
+ public:
+  void progress(double percent, const std::string& text) override {
+    Add(progresses, fmt::format("{:.1f} {}", percent, text));
+  }
+  void log(const std::string& line) override { Add(lines, line); }
+  void step(const std::string&, const std::string& step, StepState state,
+            const std::string& message) override {
+    Add(steps, fmt::format("{} {}: {}", step, name_of(state), message));
+  }
+
+  bool Logged(const std::string& line) const { return std::ranges::count(lines, line) > 0; }
+
+  Lines progresses, lines, steps;
+
+ private:
+  void Add(Lines& list, std::string entry) {
+    const std::lock_guard lock(mutex_);
+    list.push_back(std::move(entry));
+  }
+
+  std::mutex mutex_;
+};
+
+// The text of the Error that `action` throws.
+std::string ErrorOf(auto action) {
+  try {
+    action();
+  } catch (const Error& error) {
+    return error.what();
+  }
+  return "no error";
+}
+
+class ScopedVariable {
+ public:
+  ScopedVariable(const char* name, const std::string& value) : name_(name) {
+    if (const char* old = std::getenv(name)) old_ = old;
+    ::setenv(name, value.c_str(), 1);
+  }
+  ~ScopedVariable() { old_ ? ::setenv(name_, old_->c_str(), 1) : ::unsetenv(name_); }
+
+ private:
+  const char* name_;
+  std::optional<std::string> old_;
+};
+
+// A temporary folder with a repository in repo/, whose build scripts do nothing.
+struct Workspace : TempDir {
+  static constexpr char kBuildFolder[] = "repo/port/out/build/linux-amd64-relwithdebinfo/";
+
+  Workspace() {
+    Write("repo/tools/setup.sh", "");
+    Write("repo/tools/build.sh", "");
+    fs::create_directories(repo / "port");
+  }
+
+  void WriteScript(const std::string& name, const std::string& body) const {
+    fs::permissions(Write(name, "#!/bin/sh\n" + body + "\n"), fs::perms::owner_all);
+  }
+
+  void AddGameFiles() const { Write("repo/port/assets/default.xex", ReadAll(GAME_IMAGE)); }
+
+  // A pack in pack/ whose CMake runs the shell commands given for the stages "configure",
+  // "codegen" and "compile", in the port's folder and with the build folder in $build. The stages
+  // are appended to the file "calls".
+  void AddPack(const std::string& configure = "", const std::string& codegen = "",
+               const std::string& compile = "touch $build/orrun") const {
+    Write("pack/llvm/bin/clang++", "");
+    fs::create_directories(pack / "qelvane-sdk/linux-amd64");
+    fs::create_directories(pack / "plugin");
+    WriteScript("pack/codegen/qelvanerd", "exit 1");
+    WriteScript(
+        "pack/cmake/bin/cmake",
+        fmt::format(R"(
+        calls={0}/calls generated=generated/default
+        case "$*" in
+          --preset*) for build; do :; done; mkdir -p $build; echo configure >>$calls; {1} ;;
+          *orrun_codegen) echo codegen >>$calls; mkdir -p $generated; touch $generated/sources.cmake
+                          {2} ;;
+          *) build=$2; echo compile >>$calls; {3} ;;
+        esac)",
+                    path().string(), configure.empty() ? ":" : configure, codegen, compile));
+  }
+
+  // Makes the pack one that downloads libraries. `body` finds the output folder in $out.
+  void AddFetcher(const std::string& body = kCompleteDownload) const {
+    Write("pack/vcrt/runtime.dll", "runtime");
+    WriteScript("pack/xwin/xwin", "for out; do :; done; mkdir -p xwin-cache\n" + body);
+  }
+  static constexpr char kCompleteDownload[] =
+      "mkdir -p $out/crt/include $out/sdk/include/um\n"
+      "touch $out/crt/include/vector $out/sdk/include/um/windows.h\n";
+
+  // Puts the prerequisites named into bin/, which is meant to be the whole PATH.
+  void AddTools(std::initializer_list<std::string> names) const {
+    for (const std::string& name : names) {
+      WriteScript("bin/" + name, name == "python3" ? "echo Python 3.11" : "echo 1.0; echo more");
+    }
+    if (!fs::exists(path() / "bin/bash")) fs::create_symlink("/bin/bash", path() / "bin/bash");
+  }
+
+  const fs::path repo = path() / "repo";
+  const fs::path assets = repo / "port/assets";
+  const fs::path build = path() / kBuildFolder;
+  const fs::path pack = path() / "pack";
+};
+
+}  // namespace orrun::test

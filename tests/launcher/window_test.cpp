@@ -1,0 +1,125 @@
+// The real window, with stand-ins for the tools. game_test.cpp builds the real game.
+
+#include <catch2/catch_test_macros.hpp>
+
+#include "fixtures.h"
+#include "launcher_window.h"
+#include "mkdisc/disc_writer.h"
+
+namespace orrun::test {
+namespace {
+
+using qel::test::VirtualDisplay;
+using qel::test::WaitUntil;
+
+// A launcher without its resources.
+struct Desktop : Workspace {
+  Desktop() { fs::copy_file(kLauncher, program); }
+
+  void RememberRepository() const {
+    home.Write(home.settings_file, fmt::format(R"({{"repo_root": "{}"}})", repo.string()));
+  }
+
+  const fs::path program = path() / "orrun_launcher";
+  const VirtualDisplay display{{.window_manager = true}};
+  const LauncherHome home;
+};
+
+TEST_CASE_METHOD(Desktop, "the window explains each failure and lets the user try again") {
+  AddTools({"python3", "clang++-19"});
+  // The driver itself is found through the test's PATH.
+  const LauncherWindow launcher(display, home, {"PATH=" + (path() / "bin").string()}, program);
+
+  launcher.WaitForText("#status", "Game folder not found. Set it in Settings.");
+  launcher.Photograph("no_repository");
+  launcher.Click("#open-settings");
+  launcher.Click("#change-folder");
+  launcher.Choose("Choose the Orrun: Velkadia folder", path() / "bin");
+  launcher.WaitForText("#settings-error",
+                       "That folder is not the Orrun: Velkadia repository. It must contain tools "
+                       "and port folders.");
+  launcher.Photograph("settings_error");
+  launcher.Click("#change-folder");
+  launcher.Choose("Choose the Orrun: Velkadia folder", repo);
+  launcher.WaitForText("#repo-root", repo);
+  launcher.Click("#back");
+
+  const std::string markup = "<img src=x onerror=\"document.title='run'\">');\\";
+  qel::mkdisc::WriteDisc(path() / "other.ISO",
+                         qel::mkdisc::LayDisc({{markup, ""}, {"default.xex", "another game"}}));
+  launcher.ChooseDisc(path() / "other.ISO");
+  launcher.WaitForText("#status", "These game files are not the supported version.");
+  CHECK(launcher.Text("#error").starts_with("default.xex is not the supported version."));
+  launcher.WaitForText("#toggle-log", "Show log");
+  launcher.Photograph("wrong_game");
+  launcher.Click("#toggle-log");
+  CHECK(WaitUntil([&] { return launcher.Text("#log").contains(markup); }));
+
+  Write("extracted/default.xex", ReadAll(GAME_IMAGE));
+  launcher.Click("#alternative");
+  launcher.Choose("Choose the extracted game folder", path() / "extracted");
+  launcher.WaitForText("#status", "Install the missing tools below, then build.");
+  CHECK(launcher.Text("#missing") == "Git");
+  CHECK(launcher.Text("#main-button:disabled") == "Build");
+  launcher.Photograph("missing_tool");
+
+  // Any change of a setting refreshes the status.
+  AddTools({"git"});
+  launcher.ChangeSetting("resolution", R"("4k")");
+  Write("repo/tools/build.sh", "for i in {1..4100}; do echo error $i; done; exit 1");
+  launcher.Press("Build");
+  launcher.WaitForText("#error", "Compile game failed. Open the Log page for details.");
+  launcher.Click("#toggle-log");
+  CHECK(WaitUntil([&] { return launcher.Text("#log").ends_with("error 4100"); }));
+  CHECK(launcher.Text("#log").starts_with("error 101\n"));
+  CHECK(launcher.Evaluate("return document.getElementById('log').scrollTop > 0") == "true");
+  launcher.Photograph("failed_compile");
+
+  fs::create_directories(build);
+  Write("repo/tools/build.sh", "cd port/out/build/* && : >orrun");
+  launcher.Press("Build");
+  launcher.WaitForText("#status", "Ready.");
+  CHECK(launcher.Text("#error").empty());
+
+  launcher.Evaluate("location = 'launcher://app/style.css'");
+  launcher.Press("Play");
+  CHECK(WaitUntil([&] { return launcher.Text("#error").starts_with("Could not start the game"); }));
+}
+
+TEST_CASE_METHOD(Desktop, "a build waits for consent, and ends when the window is closed") {
+  RememberRepository();
+  AddGameFiles();
+  AddPack("", "", "echo '[1/300] a.cpp'; sleep 600 & echo $! >pid; wait");
+  AddFetcher();
+  const LauncherWindow launcher(display, home, {"ORRUN_BUILD_PACK=" + pack.string()}, program);
+
+  launcher.Press("Build");
+  display.WaitForWindow("Microsoft license");
+  launcher.Photograph("consent");
+  display.Xdotool("key Escape");
+  // Replies come in order, so the page has seen the refusal when this is done.
+  launcher.ChangeSetting("fps", "30");
+  CHECK(ReadAll(home.settings_file).contains(R"("msvc_license": false)"));
+  CHECK_FALSE(fs::exists(path() / "calls"));
+
+  launcher.Press("Build");
+  display.WaitForWindow("Microsoft license");
+  display.Xdotool("key Right Return");
+  launcher.WaitForText("#status", "Compiling the game...");
+  launcher.Photograph("compiling");
+  launcher.WaitForText("#progress-text", "0%  Compiling 1 of 300");
+  CHECK(launcher.Evaluate("return document.getElementById('bar-fill').style.width") == R"("1%")");
+  CHECK(ReadAll(home.settings_file).contains(R"("msvc_license": true)"));
+  launcher.Click("#toggle-log");
+  launcher.Photograph("building_with_log");
+
+  REQUIRE(WaitUntil([&] { return ReadAll(repo / "port/pid").ends_with('\n'); }));
+  const fs::path compiler = fmt::format("/proc/{}/exe", std::stoi(ReadAll(repo / "port/pid")));
+  REQUIRE(fs::exists(compiler));
+  display.WaitForWindow(LauncherWindow::kTitle);
+  display.Xdotool("key alt+F4");
+  CHECK(WaitUntil([&] { return !fs::exists(compiler); }));
+}
+
+}  // namespace
+}  // namespace orrun::test

@@ -85,8 +85,9 @@ Vector ShaderInterpreter::FetchVertex(const VertexFetchInstruction& op) {
   const auto buffer = register_file_.GetVertexFetch(state_.last_full_fetch.slot());
   if (!op.is_mini_fetch) {
     const float index = GetTemp(op.source, op.is_source_relative)[op.source_component];
-    state_.vertex_fetch_address =
-        buffer.address + op.stride * FloorToInteger(op.is_index_rounded ? index + 0.5f : index);
+    // Unsigned, so that the product wraps as it does in translated code.
+    const u32 element = FloorToInteger(op.is_index_rounded ? index + 0.5f : index);
+    state_.vertex_fetch_address = buffer.address + op.stride * element;
   }
   const u32 needed_words =
       GetVertexFormatNeededWords(op.data_format, GetUsedComponents(op.destination_swizzle));

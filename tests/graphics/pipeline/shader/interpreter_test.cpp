@@ -181,6 +181,10 @@ TEST_CASE_METHOD(InterpreterFixture, "vertex fetches decode their formats") {
       vfetch_full r1.x1__, r0.y, vf0, DataFormat=FMT_32, NumFormat=integer, Stride=2, RoundIndex=true
       vfetch_mini r1.__yx, DataFormat=FMT_32_32, NumFormat=integer, Offset=2)") ==
         Text({1, 1, 4, 3}));
+
+  // An infinite index times the stride overflows 32 bits.
+  CHECK(Run("exece\n max r0, c1, c1\n vfetch_full r1, r0.x, vf0, DataFormat=FMT_32, Stride=5") ==
+        Text({0, 0, 0, 0}));
 }
 
 TEST_CASE_METHOD(InterpreterFixture, "the sink receives allocs and both halves of an export") {

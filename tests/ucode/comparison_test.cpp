@@ -1,6 +1,7 @@
 #include "ucode/comparison.h"
 
 #include <cmath>
+#include <cstring>
 
 #include "graphics/pipeline/shader/dxbc/flags.h"
 #include "ucode/assembled.h"
@@ -19,6 +20,22 @@ TEST_CASE("translated code agrees with the interpreter on generated shaders") {
     INFO("seed " << seed << "\n" << text);
     CHECK(comparison.Run(test::Assembled(text), ShaderInputs(seed)) == Lines{});
   }
+}
+
+TEST_CASE("both sides clamp a0 at its two limits") {
+  // r1 runs from -320 to 316. Both sides read zeros for an index outside the constants.
+  ShaderInputs inputs(0);
+  const float scale_and_offset[] = {10.1f, -320, 0, 0};
+  std::memcpy(&inputs.registers[graphics::reg::kSHADER_CONSTANT_000_X + 4 * 2], scale_and_offset,
+              sizeof(scale_and_offset));
+  CHECK(Comparison().Run(test::Assembled(R"(
+    exece
+      mad r1, r0.x, c2.x, c2.y
+      maxa r2, r1, r1
+      max o0, c[255+a0], c[255+a0]
+      maxasf r2, r1.xx
+      max o1, c[0+a0], c[0+a0])"),
+                         inputs) == Lines{});
 }
 
 TEST_CASE("the comparison notices a call, which only the interpreter runs") {

@@ -44,7 +44,7 @@ InstructionResult ReadResultTarget(xenos::ShaderType stage, LineReader& reader) 
   return {Target::kRegister, address.index, address.mode};
 }
 
-// A letter writes its own component wherever it stands, so ".xz" is ".x_z_".
+// A letter writes its own component at any position, so ".xz" is ".x_z_".
 void ReadWriteMask(LineReader& reader, InstructionResult& result) {
   std::string_view names = reader.ReadComponents();
   if (names.empty()) names = "xyzw";

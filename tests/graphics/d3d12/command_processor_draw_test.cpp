@@ -68,6 +68,9 @@ TEST_CASE("Every primitive type and index format draws its shape") {
       expected.Set(left + corner % 2 * 7, 52 + corner / 2 * 7, kAny);
   }
   expected.Fill(53, 54, 6, 4, kCyan);
+  for (const auto [x, size] : {std::pair{72u, 4u}, {88, 8}, {104, 2}, {120, 8}}) {
+    expected.Fill(x - size / 2, 56 - size / 2, size, size, kCyan);
+  }
   CheckWithAndWithout("d3d12_index_buffer_whole_shared_memory", "draws/primitives.scene", expected);
 }
 
@@ -193,13 +196,16 @@ TEST_CASE("Patches are tessellated in each mode") {
 void CheckRoutes(const std::string& scene) {
   CAPTURE(scene);
   const Image reference = Render(scene);
-  const std::pair<const char*, const char*> kRoutes[] = {{"d3d12_bindless", "false"},
-                                                         {"d3d12_async_submission", "false"},
-                                                         {"async_shader_compilation", "true"}};
-  for (const auto& [name, value] : kRoutes) {
-    CAPTURE(name);
+  const gpureplay::Variables kRoutes[] = {
+      {{"d3d12_bindless", "false"}},
+      {{"d3d12_async_submission", "false"}},
+      {{"async_shader_compilation", "true"}},
+      // Only here do the creation threads make root signatures.
+      {{"async_shader_compilation", "true"}, {"d3d12_bindless", "false"}}};
+  for (const gpureplay::Variables& route : kRoutes) {
+    CAPTURE(&route - kRoutes);
     // With asynchronous compilation the first frame lacks the draws whose pipelines were not ready.
-    CHECK((Render(scene, {{name, value}}, 2).data == reference.data));
+    CHECK((Render(scene, route, 2).data == reference.data));
   }
 }
 
@@ -216,7 +222,7 @@ TEST_CASE("Binding, submission and compilation modes give the same picture in ev
 }
 
 TEST_CASE("Scenes keep their shapes at twice the resolution", "[.slow]") {
-  for (const char* name : {"target_gap", "changes", "memexport", "occlusion"}) {
+  for (const char* name : {"target_gap", "float_depth", "changes", "memexport", "occlusion"}) {
     CAPTURE(name);
     const std::string scene = fmt::format("draws/{}.scene", name);
     const Image reference = Render(scene);

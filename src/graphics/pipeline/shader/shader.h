@@ -158,8 +158,8 @@ class Shader {
   u8 memexport_eM_at_end() const { return memexport_eM_at_end_; }
   const std::set<u32>& memexport_stream_constants() const { return memexport_stream_constants_; }
 
-  // The interpolators that a pixel shader reads. The one
-  // that parameter generation replaces is left out and reported, or kNoParamGenInterpolator.
+  // Returns the interpolators that a pixel shader reads, without the one that parameter generation
+  // replaces. `param_gen_interpolator` receives that one, or kNoParamGenInterpolator.
   u32 GetInterpolatorInputMask(reg::SQ_PROGRAM_CNTL program_control,
                                reg::SQ_CONTEXT_MISC context_misc,
                                u32* param_gen_interpolator) const;

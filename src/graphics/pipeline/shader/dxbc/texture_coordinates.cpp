@@ -9,7 +9,7 @@ namespace {
 
 using ucode::FetchDimension;
 
-// Added to every offset. Coordinates often lie exactly on the border between two texels, where the
+// Added to every offset. Coordinates are often exactly on the border between two texels, where the
 // host's rounding would otherwise pick either one.
 constexpr float kRoundingOffset = 3.0f / 2048;
 
@@ -111,7 +111,7 @@ void ApplyOffsetsAndNormalize(const TextureFetch& f, const Src& source, bool has
   if (f.is_3d_or_stacked()) a.OpMovC(coordinates.z(), f.is_3d(), coordinates.z(), layer);
 }
 
-// The guest gives a face and coordinates on it in [1, 2]; the host wants a direction.
+// The guest passes a face and coordinates on it in [1, 2]; a cube view takes a direction.
 void ConvertCubeToDirection(const TextureFetch& f, const Src& face, float face_offset) {
   Assembler& a = f.c.a;
   const Temp v = f.coordinates;

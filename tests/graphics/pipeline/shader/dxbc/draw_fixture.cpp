@@ -111,7 +111,8 @@ void DrawFixture::BindConstants() {
     std::swap(vertices[1], vertices[2]);
     std::swap(vertices[4], vertices[5]);
   }
-  const std::array<xenos::pl_gpu_texture_fetch_t, 32> fetch_constants = {fetch_constant};
+  std::array<xenos::pl_gpu_texture_fetch_t, 32> fetch_constants{};
+  fetch_constants[fetch_constant_index] = fetch_constant;
   const auto bind = [&](RootParameter parameter, const auto& values) {
     gpu_.list()->SetGraphicsRootConstantBufferView(parameter,
                                                    gpu_.Upload(values)->GetGPUVirtualAddress());
@@ -130,6 +131,7 @@ void DrawFixture::BindTextures() {
     D3D12_RESOURCE_DESC desc =
         util::Texture2DDesc(DXGI_FORMAT_R32G32B32A32_FLOAT, texture.width, texture.height);
     desc.DepthOrArraySize = texture.depth;
+    desc.MipLevels = texture.mip_count;
     if (is_3d) desc.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE3D;
     ID3D12Resource* resource = gpu_.CreateResource(desc);
 
@@ -142,11 +144,16 @@ void DrawFixture::BindTextures() {
     for (u32 i = 0; i < subresources; ++i) {
       gpu_.WriteTexture(resource, std::span(texels).subspan(i * count, count), i);
     }
+    for (u32 mip = 1; mip < texture.mip_count; ++mip) {
+      const float value = mip;
+      const u32 size = std::max(texture.width >> mip, 1u) * std::max(texture.height >> mip, 1u);
+      gpu_.WriteTexture(resource, std::vector(size, Float4{value, value, value, value}), mip);
+    }
 
     D3D12_SHADER_RESOURCE_VIEW_DESC srv = {desc.Format, D3D12_SRV_DIMENSION_TEXTURE2DARRAY,
                                            D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING};
     if (binding.dimension == ucode::FetchDimension::k2D) {
-      srv.Texture2DArray = {0, 1, 0, texture.depth};
+      srv.Texture2DArray = {0, texture.mip_count, 0, texture.depth};
     } else {
       srv.ViewDimension = is_3d ? D3D12_SRV_DIMENSION_TEXTURE3D : D3D12_SRV_DIMENSION_TEXTURECUBE;
       srv.Texture3D = {0, 1};

@@ -32,6 +32,8 @@ class DrawFixture {
   struct Texture {
     u32 width = 1, height = 1, depth = 1;
     std::vector<Float4> texels = {{}};
+    // Only with a depth of 1. Every texel of a mip after the first holds the mip's number.
+    u32 mip_count = 1;
   };
 
   DrawFixture(std::string_view pixel_shader, const Options& options);
@@ -42,7 +44,8 @@ class DrawFixture {
 
   graphics::SystemConstants system{};
   std::array<Float4, 8> constants{};  // the shader must use c0 and up, without gaps
-  graphics::xenos::pl_gpu_texture_fetch_t fetch_constant{};  // tf0
+  graphics::xenos::pl_gpu_texture_fetch_t fetch_constant{};
+  u32 fetch_constant_index = 0;  // the other fetch constants are zero
   Texture texture;
   std::array<float, 3> vertex_depths = {0.5f, 0.5f, 0.5f};
   std::array<float, 3> vertex_kills = {};

@@ -81,7 +81,7 @@ TEST_CASE("Elements are converted, packed and swapped") {
   }
 }
 
-TEST_CASE("Only elements that were written and lie inside a valid stream are stored") {
+TEST_CASE("Only elements that were written and are inside a valid stream are stored") {
   Export draw(R"(
     exec
       max eM0, c3.x, c3.x
@@ -99,6 +99,30 @@ TEST_CASE("Only elements that were written and lie inside a valid stream are sto
   CHECK(draw.Run({}, 0, 3) == std::vector{k1, kUntouched, k4});
   draw.system.flags &= ~SystemFlagSharedMemoryIsUav;
   CHECK(draw.Run({}, 0, 1) == std::vector{kUntouched});
+}
+
+TEST_CASE("Each pass through an alloc stores the export before it and starts an empty one") {
+  // r1.y is the element index. Only the first of three passes writes eM1.
+  Export draw(R"(
+    exec
+      max r1, c0, c0
+      setp_eq r0._, c0.y
+    label pass
+    alloc export = 1
+    exec
+      mad eA, r1, c1, c2
+      max eM0, r1.y, r1.y
+      (p0) max eM1, c3.x, c3.x
+      add r1, r1, c3.x
+      add r2, -r1.y, c3.y
+      setp_gt r0._, r2.x
+    (!p0) exece
+    exec
+      setp_clr r0._
+    jmp pass)");
+  draw.constants[3] = {2, 6};
+  constexpr u32 k2 = 0x40000000, k4 = 0x40800000;
+  CHECK(draw.Run({}, 0, 7) == std::vector{0u, k2, k2, kUntouched, k4, kUntouched, kUntouched});
 }
 
 TEST_CASE("A killed pixel still exports what it had written") {

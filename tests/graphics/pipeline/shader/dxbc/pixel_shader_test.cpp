@@ -38,6 +38,16 @@ TEST_CASE("The generated parameter has the guest position, the face and the line
   CHECK(std::signbit(draw.colors[4 * 2 + 3][2]));
 }
 
+TEST_CASE("Indexed registers receive the interpolators and the generated parameter") {
+  DrawFixture draw("exece\n max oC0.xy, r[0+aL], r[0+aL]\n max oC0.zw, r[2+aL].xxxy, r[2+aL].xxxy",
+                   {.modification = {.interpolator_mask = 1,
+                                     .param_gen_enable = 1,
+                                     .param_gen_interpolator = 2,
+                                     .dynamic_register_count = 3}});
+  draw.Draw();
+  CHECK(draw.colors[1] == Float4{0.75f, 0.25f, 1, 0});
+}
+
 TEST_CASE("A kill compares all four components") {
   DrawFixture draw("exece\n kill_gt r1.x, r0, c0\n max oC0, r0, r0");
   draw.constants[0] = {9, 0.5f, 9, 9};

@@ -66,15 +66,16 @@ TEST_CASE("An offset into a resolution-scaled texture is in host texels") {
 }
 
 TEST_CASE("Each component follows its own sign mode, then the exponent bias") {
-  Fetch fetch("tfetch2D r2, r1.xy, tf0");
+  Fetch fetch("tfetch2D r2, r1.xy, tf23");
+  fetch.fetch_constant_index = 23;
   fetch.texture.texels = {{0.25f, 0.25f, 0.25f, 192.0f / 255}};
-  fetch.system.texture_swizzled_signs[0] = 0b11'10'00'01;
+  fetch.system.texture_swizzled_signs[5] = 0b11'10'00'01u << 24;
   fetch.fetch_constant.exp_adjust = -1;
   const Float4 color = fetch.At(0, 0);
   CHECK(color == Float4{-0.125f, 0.125f, -0.25f, color[3]});
   CHECK(color[3] == Approx(516.0f / 1023 / 2));
 
-  fetch.system.texture_swizzled_signs[0] = 0b01'01'01'01;
+  fetch.system.texture_swizzled_signs[5] = 0b01'01'01'01u << 24;
   CHECK(fetch.At(0, 0)[1] == -0.125f);
 }
 
@@ -88,6 +89,49 @@ TEST_CASE("The fetch constant decides between a 3D texture and a stack of layers
   // Layer coordinate 2.25 is three quarters of the way from the middle of layer 1 to that of 2.
   fetch.fetch_constant.vol_mag_filter = 1;
   CHECK(fetch.At(0, 0, 2.25f / 8)[2] == Approx(1.75f + kRoundingOffset));
+}
+
+TEST_CASE("The layers of a stack are blended by the filter that the z gradient selects") {
+  Fetch fetch(R"(max r3, c1, c1
+                 setGradientH r3.xxx
+                 setGradientV r3.xxy
+                 tfetch3D r2, r1.xyz, tf0, UseRegisterGradients=true, VolMagFilter=point)");
+  fetch.SetTexture(2, 2, 8);
+  const auto layer = [&](float layers_per_pixel, bool is_min_linear) {
+    fetch.constants[1] = {0, layers_per_pixel / 8};
+    fetch.fetch_constant.vol_min_filter = is_min_linear;
+    return fetch.At(0, 0, 2.25f / 8)[2];
+  };
+  CHECK(layer(0.5f, true) == 2);
+  CHECK(layer(2, true) == Approx(1.75f + kRoundingOffset));
+  CHECK(layer(2, false) == 2);
+}
+
+TEST_CASE("The mip level is the sum of the computed or given LOD and both biases") {
+  // r0 crosses the 2 x 2 pixels once, so its computed LOD is 5. The fetch constant's bias is -1.
+  const struct {
+    const char* instructions;
+    float mip;
+  } cases[] = {
+      {"tfetch2D r2, r0.xy, tf0, LODBias=-1", 3},
+      {"setTexLOD r1.x\n tfetch2D r2, r0.xy, tf0, UseRegisterLOD=true, LODBias=-3", 5},
+      {"setTexLOD r1.x\n tfetch2D r2, r0.xy, tf0, UseRegisterLOD=true, UseComputedLOD=false", 3},
+      {"tfetch2D r2, r0.xy, tf0, UseComputedLOD=false, LODBias=3", 2},
+      {"tfetch2D r2, r1.zz, tf0, MipFilter=basemap, LODBias=3", 0},
+      {"tfetch3D r2, r0.xyz, tf0", 4},
+      {"setGradientH r1.yzz\n tfetch2D r2, r0.xy, tf0, UseRegisterGradients=true", 2},
+      {"setGradientV r1.xzz\n"
+       "tfetch1D r2, r0.x, tf0, UseRegisterGradients=true, UnnormalizedTextureCoords=true",
+       1},
+  };
+  for (const auto& [instructions, mip] : cases) {
+    CAPTURE(instructions);
+    Fetch fetch(instructions);
+    fetch.SetTexture(64, std::string_view(instructions).contains("1D") ? 1 : 64, 1);
+    fetch.texture.mip_count = 7;
+    fetch.fetch_constant.lod_bias = -32;
+    CHECK(fetch.At(4, 8.0f / 64)[2] == mip);
+  }
 }
 
 TEST_CASE("Sampling a cube at the result of the cube instruction finds the direction's texel") {

@@ -69,6 +69,7 @@ bool XmaFrameDecoder::Open(u32 sample_rate, u32 channels) {
   context_->sample_rate = static_cast<int>(sample_rate);
   av_.av_channel_layout_default(&context_->ch_layout, static_cast<int>(channels));
   context_->block_align = kPacketBytes;
+  context_->thread_type = 0;  // or FFmpeg warns that GetOutputBuffers may not be thread-safe
   context_->opaque = this;
   context_->get_buffer2 = GetOutputBuffers;
   context_->extradata =

@@ -19,8 +19,9 @@ PacketInfo GetPacketInfo(const u8* packet, u32 frame_offset) {
     if (bits.BitsRemaining() < length) break;
     bits.Advance(length - 1);
     if (!bits.Read(1)) break;
+    // The next frame begins here although its length field runs into the next packet.
+    if (bits.BitsRemaining() > 0 && bits.BitsRemaining() < kFrameLengthBits) ++info.frame_count;
   }
-  // The walk misses a frame whose length field runs into the next packet.
   if (IsPacketXma2Type(packet) && info.frame_count < GetPacketFrameCount(packet)) {
     if (info.current_frame_size == 0) info.current_frame = info.frame_count;
     info.frame_count = GetPacketFrameCount(packet);

@@ -1,0 +1,184 @@
+#include "input/mnk/mnk_input_driver.h"
+
+#include <qel/input/mnk/mouse_look.h>
+#include <qel/status.h>
+
+#include <catch2/catch_test_macros.hpp>
+
+#include "ui/fakes.h"
+
+namespace {
+
+using namespace qel;
+using namespace qel::input;
+using mnk::MnkInputDriver;
+using test::ScopedFlag;
+using ui::VirtualKey;
+using enum VirtualKey;
+using Keystrokes = std::vector<std::array<int, 4>>;  // key, flags, character, HID usage
+
+constexpr DeviceId kId = MnkInputDriver::kDeviceId;
+constexpr VirtualKey kW{'W'}, kS{'S'}, kD{'D'};
+
+struct MouseWindow : test::FakeWindow {
+  using FakeWindow::FakeWindow;
+  void Move(i32 x, i32 y, float dx = 0, float dy = 0) {
+    Send(&MouseWindow::OnMouseMove, ui::MouseEvent(this, {}, x, y, 0, 0, dx, dy));
+  }
+  void SetFocus(bool focus) {
+    Receiver receiver(this);
+    OnFocusUpdate(focus, receiver);
+  }
+  bool SetRelativeMouseMode(bool enabled) override { return enabled && has_pointer_lock; }
+  bool WarpMouseToCenter(i32& x, i32& y) override {
+    x = 400;
+    y = 300;
+    return true;
+  }
+  bool has_pointer_lock = true;
+};
+
+struct Fixture {
+  Fixture() {
+    window.Open();
+    driver->set_is_active_callback([this] { return active; });
+    driver->OnWindowAvailable(&window);
+  }
+  ~Fixture() { mnk::SetMouseLookActive(false); }
+
+  X_INPUT_GAMEPAD Poll() {
+    X_INPUT_STATE state;
+    REQUIRE(driver->GetDeviceState(kId, &state) == 0);
+    context.ExecutePendingFunctionsFromUIThread();
+    return state.gamepad;
+  }
+  X_INPUT_GAMEPAD PollHolding(const std::vector<VirtualKey>& keys) {
+    for (const VirtualKey key : keys) window.Key(key, true);
+    const X_INPUT_GAMEPAD pad = Poll();
+    for (const VirtualKey key : keys) window.Key(key, false);
+    return pad;
+  }
+  Keystrokes Drain() {
+    Keystrokes all;
+    for (X_INPUT_KEYSTROKE k; driver->GetDeviceKeystroke(kId, 0, &k) == 0;) {
+      all.push_back({k.virtual_key, k.flags, k.unicode, k.hid_code});
+    }
+    return all;
+  }
+
+  const ScopedFlag enabled{"mnk_mode", "true"};
+  bool active = true;
+  ui::ConsoleAppContext context;
+  MouseWindow window{context};
+  std::unique_ptr<MnkInputDriver> driver = std::make_unique<MnkInputDriver>(nullptr, 0);
+};
+
+TEST_CASE_METHOD(Fixture, "the default key bindings make a pad") {
+  const struct {
+    std::vector<VirtualKey> keys;
+    X_INPUT_GAMEPAD pad;
+  } cases[] = {
+      {{kW, kSpace}, {.buttons = button::kA, .thumb_ly = 32767}},
+      {{kW, kS, kA}, {.thumb_lx = -32767}},
+      {{kShift, kW}, {}},
+      {{kUp, kRight, VirtualKey{'O'}},
+       {.right_trigger = 255, .thumb_rx = 32767, .thumb_ry = 32767}},
+      {{kShift, kUp}, {.buttons = button::kDpadUp}},
+      {{kControl, kShift, kUp}, {}},
+  };
+  for (const auto& [keys, expected] : cases) {
+    CAPTURE(keys);
+    using Bytes = std::array<u8, sizeof(expected)>;
+    CHECK(std::bit_cast<Bytes>(PollHolding(keys)) == std::bit_cast<Bytes>(expected));
+  }
+}
+
+TEST_CASE_METHOD(Fixture, "a changed binding applies at once, and a malformed one is never down") {
+  const std::pair<const char*, bool> cases[] = {
+      {"Ctrl+Alt+Home", true},  {" F1,, Alt+Control+home ", true},
+      {"Ctrl+Home", false},     {"Ctrl + Alt+Home", false},
+      {"ctrl+Alt+Home", false}, {"Ctrl+Alt+", false},
+      {"Ctrl+Alt+\xFF", false}, {"", false},
+  };
+  for (const auto& [binding, down] : cases) {
+    CAPTURE(binding);
+    const ScopedFlag bind("keybind_guide", binding);
+    CHECK(PollHolding({kControl, kAlt, kHome}).buttons == (down ? button::kGuide : 0));
+  }
+  const ScopedFlag bind("keybind_x", "RMB");
+  window.Mouse(ui::MouseEvent::Button::kRight, true, 0, 0);
+  CHECK(Poll().buttons == button::kX);
+}
+
+TEST_CASE_METHOD(Fixture, "bound keys are keystrokes, and losing the focus releases them") {
+  window.Key(kSpace, true);
+  window.Key(kSemicolon, true);
+  window.Key(kD, true);
+  window.SetFocus(false);
+  window.SetFocus(true);
+  CHECK(Drain() == Keystrokes{{0x5800, 1}, {0x5822, 1}, {0x5800, 2}, {0x5822, 2}});
+  CHECK(Poll().thumb_lx == 0);
+
+  active = false;
+  CHECK(PollHolding({kSpace}).buttons == 0);
+  CHECK(Drain().empty());
+
+  active = true;
+  for (int i = 0; i < 128; ++i) PollHolding({kSpace});
+  window.Key(kW, true);
+  const Keystrokes newest = Drain();
+  CHECK((newest.size() == 256 && newest.front()[1] == 2 && newest.back()[0] == 0x5820));
+}
+
+TEST_CASE_METHOD(Fixture, "in pass-through mode the device is a keyboard") {
+  const ScopedFlag passthrough("mnk_passthrough", "true");
+  window.Key(kA, true);
+  CHECK(window.IsTextInputActive());
+  window.Character('a');
+  window.Key(kA, true, true);
+  window.Key(kA, false);
+  window.Key(k0, true);
+  window.Key(kF24, true);
+  CHECK(
+      Drain() ==
+      Keystrokes{
+          {65, 0x1001, 'a', 4}, {65, 5, 0, 4}, {65, 2, 0, 4}, {48, 1, 0, 0x27}, {135, 1, 0, 0x73}});
+  X_INPUT_CAPABILITIES caps;
+  CHECK((driver->GetDeviceCapabilities(kId, 0, &caps) == 0 && caps.type == device_type::kKeyboard));
+  CHECK(driver->GetDeviceState(kId, nullptr) == error::kDeviceNotConnected);
+}
+
+TEST_CASE_METHOD(Fixture, "mouse look captures the pointer and steers the right stick") {
+  const ScopedFlag mouse("mnk_mouse", "true"), sensitivity("mnk_sensitivity", "0.5");
+  mnk::SetMouseLookActive(true);
+  SECTION("with pointer lock") {
+    Poll();
+    window.Move(0, 0, 1e9f, -300);
+    const X_INPUT_GAMEPAD pad = Poll();
+    CHECK((pad.thumb_rx == 32767 && pad.thumb_ry == 30000));
+  }
+  SECTION("by recentering, whose jump is no motion") {
+    window.has_pointer_lock = false;
+    window.Move(400, 300);
+    Poll();
+    window.Move(650, 300);
+    window.Move(400, 300);
+    CHECK(Poll().thumb_rx == 25000);
+  }
+  CHECK(Poll().thumb_rx == 0);
+  CHECK((window.captures == 1 && window.releases == 0));
+  active = false;
+  Poll();
+  CHECK(window.releases == 1);
+  CHECK(window.GetCursorVisibility() == ui::Window::CursorVisibility::kVisible);
+
+  // The driver goes while a capture is queued and the window is open.
+  active = true;
+  driver->GetDeviceState(kId, nullptr);
+  driver.reset();
+  context.ExecutePendingFunctionsFromUIThread();
+  window.Key(kW, true);
+  CHECK(window.captures == 1);
+}
+
+}  // namespace

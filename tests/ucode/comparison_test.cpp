@@ -55,7 +55,8 @@ TEST_CASE("only the last four interpolators have a tolerance") {
       {11, 1, 1 + 0x1p-23f, true},  {0, 0.0f, -0.0f, true},      {0, NAN, -NAN, false},
       {12, 1, 1 + 0x1p-20f, false}, {12, 1, 1.001f, true},       {13, 0.0f, -0.0f, true},
       {13, 0, 1e-7f, true},         {14, 0, 1e-7f, false},       {15, 0, NAN, true},
-      {15, INFINITY, 1e38f, true},  {15, 1e38f, INFINITY, true},
+      {15, INFINITY, 1e38f, true},  {15, 1e38f, INFINITY, true}, {13, 0, 0x1p-128f, false},
+      {13, 0, -0x1p-128f, true},    {11, 0, 0x1p-128f, true},
   };
   for (const auto& [interpolator, interpreted, translated, differs] : cases) {
     INFO("o" << interpolator << ": " << interpreted << ", " << translated);

@@ -38,6 +38,10 @@ struct InterpolatorSink : ShaderInterpreter::ExportSink {
 
 bool Matches(float expected, float actual, Tolerance tolerance) {
   if (std::isnan(expected) || std::isnan(actual)) return std::isnan(expected) == std::isnan(actual);
+  // lavapipe does not flush a result that it folds at compile time, such as rcp of FLT_MAX.
+  if (tolerance != Tolerance::kExact && std::fpclassify(actual) == FP_SUBNORMAL) {
+    actual = std::copysign(0.0f, actual);
+  }
   if (std::bit_cast<u32>(expected) == std::bit_cast<u32>(actual)) return true;
   if (tolerance == Tolerance::kExact || std::isinf(expected)) return false;
   const double scale =

@@ -63,6 +63,7 @@ typedef struct {
 u32 XamContentCreate(u32 user, const char* root_name, const XCONTENT_DATA* content, u32 mode,
                      u32* disposition, u32* unused, OVERLAPPED* overlapped);
 u32 XamContentClose(const char* root_name, OVERLAPPED* overlapped);
+u32 CreateDirectoryA(const char* path, void* security);
 u32 XamContentDelete(u32 user, const XCONTENT_DATA* content, OVERLAPPED* overlapped);
 u32 XamContentSetThumbnail(u32 user, const XCONTENT_DATA* content, const void* png, u32 size,
                            OVERLAPPED* overlapped);

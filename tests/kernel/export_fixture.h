@@ -27,7 +27,12 @@ namespace qel::test {
 struct ExportFixture {
   static constexpr u32 kCode = 0x82000000;
 
-  ExportFixture() {
+  using InputFactory = decltype(RuntimeConfig::input_factory);
+
+  explicit ExportFixture(InputFactory input_factory = {})
+      : setup(runtime.Setup({.input_factory = std::move(input_factory),
+                             .kernel_hook = kernel::InitializeKernel,
+                             .tool_mode = true})) {
     REQUIRE(setup == 0);
     REQUIRE(dispatcher.InitializeFunctionTable(kCode, 0x10000, kCode, 0x10000, true));
   }
@@ -105,8 +110,7 @@ struct ExportFixture {
 
   TempDir game;
   Runtime runtime{game.path(), {}, {}, {}, {}};
-  const X_STATUS setup =
-      runtime.Setup({.kernel_hook = kernel::InitializeKernel, .tool_mode = true});
+  const X_STATUS setup;
   system::KernelState* const kernel = runtime.kernel_state();
   memory::Memory& memory = *kernel->memory();
   runtime::FunctionDispatcher& dispatcher = *kernel->function_dispatcher();

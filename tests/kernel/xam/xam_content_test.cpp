@@ -1,0 +1,266 @@
+#include <qel/filesystem/vfs.h>
+
+#include <catch2/generators/catch_generators.hpp>
+
+#include "kernel/xam/xam_fixture.h"
+
+namespace {
+
+using namespace qel;
+using namespace qel::test;
+using system::xam::XCONTENT_AGGREGATE_DATA;
+using system::xam::XCONTENT_DATA;
+namespace fs = std::filesystem;
+
+struct ContentFixture : XamFixture {
+  enum Mode { kCreateNew = 1, kCreateAlways, kOpenExisting, kOpenAlways, kTruncateExisting };
+
+  u32 Create(std::string_view root, std::string_view name, u32 mode, u32 type = 1) {
+    return Run("XamContentCreate", 0, NewText(root), New(Package(name, type)), mode, disposition, 0,
+               0);
+  }
+  u32 Close(std::string_view root) { return Run("XamContentClose", NewText(root), 0); }
+  u32 Delete(std::string_view name) { return Run("XamContentDelete", 0, New(Package(name)), 0); }
+  u32 CreateFile(std::string_view path) {
+    return Run("CreateFileA", NewText(path), 0x40000000, 0, 0, 2, 0, 0);
+  }
+
+  std::vector<XCONTENT_DATA> List(u32 type = 1, u32 device = 0) {
+    const auto handle = New<be_u32>();
+    REQUIRE(Run("XamContentCreateEnumerator", 0, device, type, 0, 1, 0, handle) == 0);
+    std::vector<XCONTENT_DATA> items;
+    const auto item = New<XCONTENT_DATA>();
+    while (Run("XamEnumerate", *handle, 0, item, 308, 0, 0) == 0) items.push_back(*item);
+    return items;
+  }
+
+  const MappedPtr<be_u32> disposition = New<be_u32>(99);
+};
+
+TEST_CASE_METHOD(ContentFixture, "each content disposition treats present and missing packages") {
+  const struct {
+    u32 mode;
+    bool present;
+    u32 result, disposition;
+    bool keeps_data;
+  } cases[] = {
+      {kCreateNew, true, 183, 0, true},
+      {kCreateNew, false, 0, 1},
+      {kCreateAlways, true, 0, 1, false},
+      {kCreateAlways, false, 0, 1},
+      {kOpenExisting, true, 0, 2, true},
+      {kOpenExisting, false, 3, 0},
+      {kOpenAlways | 0x10, true, 0, 2, true},
+      {kOpenAlways, false, 0, 1},
+      {kTruncateExisting, true, 0, 1, false},
+      {kTruncateExisting, false, 3, 0},
+      {6, true, 87, 0, true},
+  };
+  for (const auto& row : cases) {
+    CAPTURE(row.mode, row.present);
+    fs::remove_all(saves.parent_path());
+    if (row.present) game.Write(saves / "slot/data", "old");
+    CHECK(Create("save", "slot", row.mode) == row.result);
+    CHECK(*disposition == row.disposition);
+    CHECK(fs::exists(saves / "slot/data") == row.keeps_data);
+    CHECK(fs::exists(headers / "slot.header") == (row.disposition == 1));
+    CHECK(Close("save") == (row.result == 0 ? 0 : 2));
+  }
+}
+
+TEST_CASE_METHOD(ContentFixture, "an overlapped create reports its disposition as the length") {
+  const Overlapped request = NewOverlapped();
+  CHECK(Run("XamContentCreateEx", 0, NewText("save"), New(Package("slot")), kOpenAlways,
+            disposition, 0, 0, u64{1} << 40, request) == 997);
+  CHECK(Await(request) == 0);
+  CHECK(request->length == 1);
+
+  const Overlapped second = NewOverlapped();
+  CHECK(Run("XamContentCreateInternal", NewText("SAVE"), New(Package("other")), kCreateNew,
+            disposition, 0, 0, 0, second) == 997);
+  CHECK(Await(second) == 183);
+  CHECK(second->extended_error == 0x800700B7);
+  CHECK(*disposition == 1);
+  CHECK_FALSE(fs::exists(saves / "other"));
+}
+
+TEST_CASE_METHOD(ContentFixture, "a content name cannot reach outside its package") {
+  game.Write(saves / "precious/data", "kept");
+  const auto count_files = [&] {
+    return std::ranges::distance(fs::recursive_directory_iterator(game.path()));
+  };
+  const auto before = count_files();
+  for (const char* name : {"", ".", "..", "../escaped", "..\\escaped", "precious/data", "/tmp"}) {
+    CAPTURE(name);
+    const auto data = New(Package(name));
+    CHECK(Create("save", name, kCreateAlways) == 5);
+    CHECK(Create("save", name, kOpenExisting) == 3);
+    CHECK(content.OpenContent("save", kXuid, *data) == 2);
+    CHECK(Delete(name) == 2);
+    CHECK(Run("XamContentSetThumbnail", 0, data, NewText("x"), 1, 0) == 2);
+    CHECK(Run("XamContentGetThumbnail", 0, data, 0, New<be_u32>(), 0) == 2);
+    CHECK(content.WriteContentHeaderFile(kXuid, *data) == 5);
+  }
+  CHECK(count_files() == before);
+  CHECK(ReadAll(saves / "precious/data") == "kept");
+}
+
+TEST_CASE_METHOD(ContentFixture, "package names ignore ASCII case and nothing else") {
+  REQUIRE(Create("save", "Slot", kCreateNew) == 0);
+  CHECK(Delete("sLOT") == 5);
+  CHECK(Close("SAVE") == 0);
+  CHECK(Create("save", "SLOT", kCreateNew) == 183);
+  CHECK(Delete("SLOT") == 0);
+  CHECK(fs::is_empty(saves));
+  CHECK(fs::is_empty(headers));
+  CHECK(Delete("SLOT") == 2);
+
+  // Not UTF-8, and as long as a name can be.
+  for (const std::string& name :
+       {std::string("\x83\xA0"), std::string("\x83\xA1"), std::string(42, 'n')}) {
+    CHECK(Create("save", name, kCreateNew) == 0);
+    Close("save");
+    CHECK(std::ranges::count(List(), name, &XCONTENT_DATA::file_name) == 1);
+  }
+}
+
+TEST_CASE_METHOD(ContentFixture, "closing a package closes the files in it and no others") {
+  // Ten packages, so that one device path would be a prefix of another without its backslash.
+  std::vector<u32> files;
+  for (int i = 0; i < 10; ++i) {
+    const std::string root = "root" + std::to_string(i);
+    REQUIRE(Create(root, root, kCreateNew) == 0);
+    files.push_back(CreateFile(root + ":\\file"));
+    CHECK(fs::exists(saves / root / "file"));
+  }
+  CHECK(Close("root0") == 0);
+  for (const u32 file : files) {
+    CHECK(bool(kernel->object_table()->LookupObject(file)) == (file != files[0]));
+  }
+  CHECK(CreateFile("root0:\\file") == 0xFFFFFFFF);
+}
+
+TEST_CASE_METHOD(ContentFixture, "a package that cannot be mounted does not count as open") {
+  CHECK(Create("game", "slot", kCreateNew) == 5);
+  CHECK(Close("game") == 2);
+  CHECK(List().empty());
+  CHECK(kernel->file_system()->ResolvePath("game:\\default.xex"));
+
+  game.Write(saves / "file", "not a folder");
+  CHECK(Create("save", "file", kOpenExisting) == 5);
+  CHECK(Close("save") == 2);
+}
+
+TEST_CASE_METHOD(ContentFixture, "saves are listed by their headers, or else by their folders") {
+  REQUIRE(Create("a", "a", kCreateNew) == 0);
+  REQUIRE(Create("b", "b", kCreateNew) == 0);
+  const std::string header = ReadAll(headers / "a.header");
+  REQUIRE(header.size() == 328);
+  CHECK(memory::load_and_swap<u32>(&header[320]) == kTitleId);
+  fs::resize_file(headers / "b.header", 327);
+  fs::create_directories(saves / "c");
+  fs::create_directories(headers / "c.header");
+  game.Write(saves / "stray file", "");
+
+  const auto items = List();
+  REQUIRE(items.size() == 3);
+  CHECK(items[0].display_name() == u"Shown");
+  CHECK(items[1].display_name() == u"b");
+  CHECK(items[2].file_name() == "c");
+  CHECK(List(1, 2).empty());
+  const auto size = New<be_u32>(1);
+  CHECK(Run("XamContentCreateEnumerator", 0, 3, 1, 0, 1, size, New<be_u32>()) == 0x80070057);
+  CHECK(*size == 0);
+}
+
+TEST_CASE_METHOD(ContentFixture, "downloadable content belongs to no user") {
+  REQUIRE(Create("dlc", "maps", kCreateNew, 2) == 0);
+  REQUIRE(Create("save", "slot", kCreateNew) == 0);
+  CHECK(fs::is_directory(downloads / "maps"));
+  CHECK(List(2).size() == 1);
+
+  const auto is_creator = New<be_u32>();
+  const auto creator = New<be_u64>();
+  const auto ask = [&](const XCONTENT_AGGREGATE_DATA& data) {
+    return Run("XamContentGetCreator", 0, New(data), is_creator, creator, 0);
+  };
+  CHECK(ask(Package("slot")) == 0);
+  CHECK((*is_creator == 1 && *creator == kXuid));
+  CHECK(ask(Package("maps", 2)) == 0);
+  CHECK((*is_creator == 0 && *creator == 0));
+  CHECK(ask(Package("maps")) == 3);
+}
+
+TEST_CASE_METHOD(ContentFixture, "a thumbnail is copied only into a buffer that holds it") {
+  const auto data = New(Package("slot"));
+  REQUIRE(Run("XamContentSetThumbnail", 0, data, NewText("png!"), 4, 0) == 0);
+  CHECK(ReadAll(saves / "slot/__thumbnail.png") == "png!");
+  const auto buffer = NewText("-----");
+  const auto size = New<be_u32>(3);
+  CHECK(Run("XamContentGetThumbnail", 0, data, buffer, size, 0) == 122);
+  CHECK(buffer.value() == "-----");
+  CHECK(*size == 4);
+  CHECK(Run("XamContentGetThumbnail", 0, data, buffer, size, 0) == 0);
+  CHECK(buffer.value() == "png!-");
+}
+
+TEST_CASE_METHOD(ContentFixture, "the aggregate enumerator lists the hard disk, then the disc") {
+  REQUIRE(Create("dlc", "maps", kCreateNew, 2) == 0);
+  game.Write("Content/0000000000000000/0x00ABCh/00000002/0123456789ABCDEF", "");
+  game.Write("Content/0000000000000000/0x00ABCh/00000002/short", "");
+  const u64 xuid = GENERATE(kXuid, u64{0});
+  const auto handle = New<be_u32>(), object = New<be_u32>(), count = New<be_u32>();
+  REQUIRE(Run("XamContentAggregateCreateEnumerator", xuid, 0, 2, 0, handle) == 0);
+  REQUIRE(Run("XamGetPrivateEnumStructureFromHandle", *handle, object) == 0);
+  CHECK(Run("NtClose", *handle) == 0);
+
+  const auto item = New<XCONTENT_AGGREGATE_DATA>();
+  const auto next = [&](u32 size) {
+    return Run("XMsgInProcessCall", 0xFE, 0x2000E,
+               NewWords({0, 0, *object + 24, item, size, 0, count, 0}), 32);
+  };
+  CHECK(next(327) == 0x8007007A);
+  CHECK(next(328) == 0);
+  CHECK((item->file_name() == "maps" && item->title_id == kTitleId && *count == 1));
+  CHECK(next(328) == 0);
+  CHECK(item->file_name() == "0123456789ABCDEF");
+  CHECK((item->device_id == 2 && item->title_id == 0xABC));
+  CHECK(next(328) == 0x80070012);
+  CHECK(item->device_id == 0);
+}
+
+TEST_CASE_METHOD(XamFixture, "an enumerator returns batches until it is exhausted") {
+  const auto handle = New<be_u32>(), size = New<be_u32>(), count = New<be_u32>();
+  REQUIRE(Run("XamContentCreateDeviceEnumerator", 0, 0, 1, size, handle) == 0);
+  REQUIRE(*size == 80);
+  const auto device = NewArray<be_u32>(20);
+  CHECK(Run("XamEnumerate", NewEvent(), 0, device, 80, count, 0) == 6);
+  CHECK(Run("XamEnumerate", *handle, 0, 0, 80, count, 0) == 87);
+  CHECK(Run("XamEnumerate", *handle, 0, device, 79, count, 0) == 122);
+  CHECK(Run("XamEnumerate", *handle, 0, device, 80, count, 0) == 0);
+  CHECK((*device == 1 && *count == 1));
+  CHECK(WideText(device.guest_address() + 24) == u"Dummy HDD");
+
+  *count = 99;
+  for (const u32 result : {0, 18}) {
+    const Overlapped request = NewOverlapped();
+    CHECK(Run("XamEnumerate", *handle, 0, device, 80, count, request) == 997);
+    CHECK(Await(request) == result);
+    CHECK(request->extended_error == (result ? 0x80070012 : 0));
+    CHECK(request->length == (result ? 0 : 1));
+  }
+  CHECK((*device == 2 && *count == 99));
+}
+
+TEST_CASE_METHOD(XamFixture, "storage devices are described only if they exist and fit") {
+  const auto name = NewArray<be_u16>(10);
+  CHECK(Run("XamContentGetDeviceName", 2, name, 9) == 122);
+  CHECK(*name == 0);
+  CHECK(Run("XamContentGetDeviceName", 2, name, 10) == 0);
+  CHECK(WideText(name) == u"Dummy ODD");
+  const Overlapped request = NewOverlapped();
+  CHECK(Run("XamContentGetDeviceState", 3, request) == 997);
+  CHECK((request->result == 1627 && request->extended_error == 1167));
+}
+
+}  // namespace

@@ -1,0 +1,206 @@
+#include <qel/input/input_system.h>
+#include <qel/kernel/xam.h>
+
+#include <atomic>
+
+#include "kernel/xam/xam_fixture.h"
+#include "ui/imgui_fixture.h"
+#include "virtual_display.h"
+
+namespace {
+
+using namespace qel;
+using namespace qel::test;
+using input::DeviceId;
+using kernel::xam::plXamIsUIActive;
+
+struct FakePad : input::InputDriver {
+  FakePad() : InputDriver(nullptr, 0) {}
+  X_STATUS Setup() override { return 0; }
+  void EnumerateDevices(std::vector<input::DeviceInfo>& out) override {
+    out.push_back({.id = DeviceId{77}});
+  }
+  X_RESULT GetDeviceState(DeviceId, input::X_INPUT_STATE* state) override {
+    *state = {.gamepad = {buttons.load()}};
+    return 0;
+  }
+  X_RESULT GetDeviceCapabilities(DeviceId, u32, input::X_INPUT_CAPABILITIES* caps) override {
+    *caps = FullGamepadCapabilities();
+    return 0;
+  }
+  X_RESULT SetDeviceVibration(DeviceId, const input::X_INPUT_VIBRATION*) override { return 0; }
+  X_RESULT GetDeviceKeystroke(DeviceId, u32, input::X_INPUT_KEYSTROKE*) override {
+    return input::kErrorEmpty;
+  }
+
+  static inline std::atomic<u16> buttons;
+};
+
+std::unique_ptr<input::InputSystem> CreateInput(bool tool_mode) {
+  auto system = input::CreateDefaultInputSystem(tool_mode);
+  system->AddDriver(std::make_unique<FakePad>());
+  FakePad::buttons = 0;
+  return system;
+}
+
+// The test's own thread is the UI thread.
+struct DialogFixture : ImGuiFixture, XamFixture {
+  DialogFixture() : XamFixture(CreateInput) {
+    runtime.set_app_context(&context);
+    runtime.set_imgui_drawer(&drawer);
+  }
+  ~DialogFixture() { Quit(); }
+
+  void Quit() {
+    context.QuitFromUIThread();
+    kernel::xam::CloseDialogsFromUIThread();
+  }
+  bool PaintUntil(const std::function<bool()>& condition) {
+    return WaitUntil([&] {
+      Settle();
+      return condition();
+    });
+  }
+  bool Shows(const char* words) {
+    return PaintUntil([&] { return text.contains(words); });
+  }
+  // A message box's buttons have their index in their id.
+  void Activate(const char* title, const char* label, int index = -1) {
+    const ImGuiID popup = ImGui::FindWindowByName(title)->ID;
+    ImGui::ActivateItemByID(ImGui::GetIDWithSeed(
+        label, nullptr, index < 0 ? popup : ImGui::GetIDWithSeed(index, popup)));
+    Settle();
+  }
+
+  // Its default is "No". Needs a kernel thread.
+  u64 MessageBox(std::u16string_view question, MappedPtr<be_u32> button, u32 overlapped) {
+    const auto labels = NewWords({NewWideText(u"Yes"), NewWideText(u"No"), NewWideText(u"Hidden")});
+    return Call("XamShowMessageBoxUI", 0, 0, NewWideText(question), 2, labels, 1, 0, button,
+                overlapped);
+  }
+  system::object_ref<system::XThread> AskAndWait(const char16_t* question,
+                                                 MappedPtr<be_u32> button) {
+    auto thread = system::make_object<system::XHostThread>(
+        kernel, 0, 0, [=, this] { return static_cast<int>(MessageBox(question, button, 0)); });
+    REQUIRE(thread->Create() == 0);
+    return thread;
+  }
+  u16 GuestButtons() {
+    const auto state = New<input::X_INPUT_STATE>();
+    CHECK(Run("XamInputGetState", 0, 0, state) == 0);
+    return state->gamepad.buttons;
+  }
+};
+
+TEST_CASE_METHOD(DialogFixture, "a message box pauses the game and hides the closing button") {
+  const u32 listener = Run("XamNotifyCreateListener", 1, 10);
+  Drain(listener);
+  const auto button = New<be_u32>(9);
+  const auto thread = AskAndWait(u"Really?", button);
+  REQUIRE(Shows("Really?"));
+  CHECK_FALSE(text.contains("Hidden"));
+  CHECK(WaitUntil(plXamIsUIActive));
+  CHECK(Drain(listener) == Notifications{{9, 1}});
+  FakePad::buttons = input::button::kA;
+  CHECK(GuestButtons() == 0);
+
+  Activate("Message Box", "Yes", 0);
+  thread->Wait();
+  CHECK((*button == 0 && thread->exit_status() == 0));
+  CHECK(Run("XamIsUIActive") == 0);
+  CHECK(std::ranges::count(Drain(listener), std::pair(9u, 0u)) == 1);
+  FakePad::buttons = input::button::kA | input::button::kB;
+  CHECK(GuestButtons() == input::button::kB);
+}
+
+TEST_CASE_METHOD(DialogFixture, "a second message box waits for the first") {
+  const auto first = New<be_u32>(9), second = New<be_u32>(9);
+  const auto first_thread = AskAndWait(u"First?", first);
+  REQUIRE(Shows("First?"));
+  const auto second_thread = AskAndWait(u"Second?", second);
+  const u64 moment = u64(-100'000);
+  for (int i = 0; i < 20; ++i) {
+    second_thread->Wait(&moment);
+    Settle();
+    REQUIRE((text.contains("First?") && !text.contains("Second?")));
+  }
+  Activate("Message Box", "Yes", 0);
+  first_thread->Wait();
+  REQUIRE(Shows("Second?"));
+  CHECK((*first == 0 && *second == 9));
+
+  Quit();
+  second_thread->Wait();
+  CHECK(*second == 1);
+  OnThread([&] { CHECK(MessageBox(u"Too late?", first, 0) == 1223); });
+  CHECK(*first == 0);
+}
+
+TEST_CASE_METHOD(DialogFixture, "the keyboard dialog returns its text, or that it was cancelled") {
+  const auto buffer = NewWideText(u"-------");
+  const Overlapped request = NewOverlapped();
+  REQUIRE(Run("XamShowKeyboardUI", 0, 0, NewWideText(u"abcde\u00E9"), 0, NewWideText(u"Name"),
+              buffer, 6, request) == 997);
+  // The last character would be cut in half.
+  REQUIRE(Shows("abcde"));
+  std::u16string expected = u"-------";
+  u32 extended_error = 1223;
+  SECTION("Enter") {
+    SelectAll();
+    Type("long name");
+    Press(ui::VirtualKey::kReturn);
+    expected = u"long ";
+    extended_error = 0;
+  }
+  SECTION("Cancel") { Activate("Name", "Cancel"); }
+  SECTION("the window closes") { Quit(); }
+  CHECK(Await(request) == 0);
+  CHECK(request->extended_error == extended_error);
+  CHECK(WideText(buffer) == expected);
+  CHECK(buffer.host_address()[6] == u'-');
+}
+
+TEST_CASE_METHOD(DialogFixture, "headless requests answer with their defaults") {
+  const ScopedFlag headless("headless", "true");
+  const u32 listener = Run("XamNotifyCreateListener", 1, 10);
+  Drain(listener);
+  const auto answer = New<be_u32>(9);
+  OnThread([&] { CHECK(MessageBox(u"Really?", answer, 0) == 0); });
+  CHECK(*answer == 1);
+  const auto buffer = NewWideText(u"-----");
+  CHECK(Run("XamShowKeyboardUI", 0, 0, 0, 0, 0, 0, 4, 0) == 87);
+  CHECK(Run("XamShowKeyboardUI", 0, 0, NewWideText(u"default"), 0, 0, buffer, 4, 0) == 0);
+  CHECK(WideText(buffer) == u"def");
+  CHECK(Drain(listener) == Notifications{{9, 1}, {9, 0}, {9, 1}, {9, 0}});
+
+  const Overlapped request = NewOverlapped();
+  *answer = 9;
+  CHECK(Run("XamShowDeviceSelectorUI", 0, 1, 0, u64{1} << 40, answer, request) == 997);
+  CHECK(Await(request) == 0);
+  CHECK(*answer == 1);
+}
+
+TEST_CASE_METHOD(DialogFixture, "controller queries select their user and device type") {
+  const struct {
+    u32 user, flags, result;
+  } cases[] = {{0, 0, 0}, {0xFF, 1, 0}, {0x12345678, 0x40000000, 0},
+               {0, 3, 0}, {0, 2, 1167}, {0x100, 0, 1167}};
+  const auto record = NewArray<u8>(20);
+  for (const auto& row : cases) {
+    CAPTURE(row.user, row.flags);
+    CHECK(Run("XamInputGetState", row.user, row.flags, 0) == row.result);
+    CHECK(Run("XamInputGetCapabilities", row.user, row.flags, record) == row.result);
+  }
+  CHECK(Run("XamInputGetCapabilitiesEx", 0, 0, 2, 0) == 160);
+  CHECK(Run("XamInputSetState", 0x1FF, 2, record) == 0);
+  const auto user = New<be_u32>(0xFF);
+  CHECK(Run("XamInputGetKeystrokeEx", user, 0, New<input::X_INPUT_KEYSTROKE>({.user_index = 2})) ==
+        4306);
+  CHECK(*user == 2);
+}
+
+TEST_CASE_METHOD(XamFixture, "without an input system no controller is connected") {
+  CHECK(Run("XamInputGetState", 0, 0, 0) == 1167);
+}
+
+}  // namespace

@@ -40,12 +40,13 @@ std::optional<SwapRenderer::Source> RequestFrontBuffer(D3D12TextureCache& textur
 
 }  // namespace
 
+// A swap that shows nothing still ends the frame: until then, the frame's uploads and descriptors
+// cannot be reused and nothing keeps the guest from running ahead of the GPU.
 void D3D12CommandProcessor::IssueSwap(u32 frontbuffer_ptr, u32 frontbuffer_width,
                                       u32 frontbuffer_height) {
   ui::Presenter* presenter = graphics_system_->presenter();
   if (!presenter) {
     QEL_LOG_ERROR(log::gpu, "IssueSwap: presenter is null");
-    // Only the end of a frame lets its uploads and descriptors be reused.
     EndSubmission(true);
     return;
   }
@@ -65,6 +66,7 @@ void D3D12CommandProcessor::IssueSwap(u32 frontbuffer_ptr, u32 frontbuffer_width
         "IssueSwap: RequestSwapTexture failed - fetch0: {:08X} {:08X} {:08X} {:08X} {:08X} {:08X}",
         fetch.dwords[0], fetch.dwords[1], fetch.dwords[2], fetch.dwords[3], fetch.dwords[4],
         fetch.dwords[5]);
+    EndSubmission(true);
     return;
   }
 

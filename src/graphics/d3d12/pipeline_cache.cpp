@@ -13,12 +13,12 @@ namespace qel::graphics::d3d12 {
 namespace {
 
 // Pipelines whose absence is the most visible come first.
-u32 CreationPriority(const PipelineRuntimeDescription& runtime) {
+u32 CreationPriority(const PipelineRuntimeDescription& runtime, u32 color_mask) {
   if (!runtime.pixel_shader) return runtime.description.depth_write;
   const Shader& shader = runtime.pixel_shader->shader();
   u32 written_targets = 0;
   for (u32 i = 0; i < xenos::kMaxColorRenderTargets; ++i) {
-    if (runtime.description.render_targets[i].write_mask) written_targets |= 1 << i;
+    if (color_mask >> (4 * i) & 0xF) written_targets |= 1 << i;
   }
   written_targets &= shader.color_targets_written();
   return written_targets ? 2 + (written_targets & 1) : shader.writes_depth();
@@ -90,7 +90,7 @@ Pipeline* PipelineCache::CreateForDraw(const PipelineDescription& description,
   perf::IncrementCounter(perf::CounterId::kPipelineCacheMisses);
   Pipeline& pipeline = AddPipeline(description, vertex_shader, pixel_shader, root_signature);
   if (asynchronous) {
-    QueueCreation(pipeline);
+    QueueCreation(pipeline, draw.normalized_color_mask);
   } else {
     CreateState(pipeline);
   }
@@ -149,8 +149,8 @@ ID3D12RootSignature* PipelineCache::GetRootSignature(const D3D12Translation& ver
                                            IsDomainShader(modification.host_vertex_shader_type));
 }
 
-void PipelineCache::QueueCreation(Pipeline& pipeline) {
-  creation_queue_.Push(CreationPriority(pipeline.runtime), [this, &pipeline] {
+void PipelineCache::QueueCreation(Pipeline& pipeline, u32 color_mask) {
+  creation_queue_.Push(CreationPriority(pipeline.runtime, color_mask), [this, &pipeline] {
     const PipelineRuntimeDescription& runtime = pipeline.runtime;
     if (!pipeline.root_signature) {
       if (!EnsureTranslated(runtime.vertex_shader, true) ||

@@ -83,7 +83,8 @@ class PipelineCache {
   bool EnsureTranslated(D3D12Translation* translation, bool queued);
   ID3D12RootSignature* GetRootSignature(const D3D12Translation& vertex_shader,
                                         const D3D12Translation* pixel_shader);
-  void QueueCreation(Pipeline& pipeline);
+  // The mask has four bits for each color target; an interlock path description does not hold it.
+  void QueueCreation(Pipeline& pipeline, u32 color_mask);
   void CreateState(Pipeline& pipeline);
 
   // pipeline_cache_storage.cpp

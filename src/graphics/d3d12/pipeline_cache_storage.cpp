@@ -17,6 +17,15 @@ i64 MillisecondsSince(Clock::time_point start) {
   return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
 }
 
+// As a color mask.
+u32 GetUsedTargetsMask(const PipelineDescription& description) {
+  u32 mask = 0;
+  for (u32 i = 0; i < xenos::kMaxColorRenderTargets; ++i) {
+    if (description.render_targets[i].used) mask |= 0xF << (4 * i);
+  }
+  return mask;
+}
+
 void TranslateStoredShader(D3D12Shader& shader, const std::set<u64>& modifications,
                            PipelineTranslator& translator, string::StringBuffer& disassembly) {
   shader.AnalyzeUcode(disassembly);
@@ -102,7 +111,8 @@ void PipelineCache::CreateStoredPipelines(std::span<const PipelineDescription> d
     if (!vertex_shader || (description.pixel_shader_hash && !pixel_shader)) continue;
     ID3D12RootSignature* root_signature = GetRootSignature(*vertex_shader, pixel_shader);
     if (!root_signature) continue;
-    QueueCreation(AddPipeline(description, vertex_shader, pixel_shader, root_signature));
+    QueueCreation(AddPipeline(description, vertex_shader, pixel_shader, root_signature),
+                  GetUsedTargetsMask(description));
     ++count;
   }
   if (blocking) {

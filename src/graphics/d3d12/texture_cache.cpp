@@ -121,7 +121,9 @@ void D3D12TextureCache::RequestTextures(u32 used_texture_mask) {
 void D3D12TextureCache::PrepareForSampling(Texture* bound_texture) {
   if (!bound_texture) return;
   D3D12Texture& texture = static_cast<D3D12Texture&>(*bound_texture);
-  if (texture.key().is_3d() && FLAGS_gpu_3d_to_2d_texture_storage_()) Prepare3DAs2DWrapper(texture);
+  // Without a base level the wrapper would have no data to load.
+  if (texture.key().is_3d() && texture.key().base_page && FLAGS_gpu_3d_to_2d_texture_storage_())
+    Prepare3DAs2DWrapper(texture);
   texture.MarkUsed();
   texture.TransitionTo(kSampledState);
 }

@@ -42,11 +42,28 @@ void DispatchSlices(DeferredCommandList& list, const TextureUploadPlan::Surface&
   }
 }
 
+// Repeats the last columns and rows where the data is smaller than the level.
+void CopyLevel(DeferredCommandList& list, const D3D12_TEXTURE_COPY_LOCATION& dest,
+               const D3D12_TEXTURE_COPY_LOCATION& source,
+               const TextureUploadPlan::LevelSource& area) {
+  const D3D12_BOX& whole = area.box;
+  for (const bool below : {false, true}) {
+    for (const bool beside : {false, true}) {
+      D3D12_BOX box = whole;
+      if (beside) box.left = whole.right - area.missing_columns;
+      if (below) box.top = whole.bottom - area.missing_rows;
+      if (box.left == box.right || box.top == box.bottom) continue;
+      list.CopyTextureRegion(&dest, beside ? whole.right - whole.left : 0,
+                             below ? whole.bottom - whole.top : 0, 0, &source, &box);
+    }
+  }
+}
+
 void CopyLevels(DeferredCommandList& list, const TextureUploadPlan& plan, const TextureKey& key,
                 ID3D12Resource* scratch_buffer, ID3D12Resource* texture) {
   for (const TextureUploadPlan::Surface& surface : plan.surfaces()) {
     for (u32 level = surface.first_level; level <= surface.last_level; ++level) {
-      const std::optional<D3D12_BOX> box = plan.GetSourceBox(level);
+      const TextureUploadPlan::LevelSource area = plan.GetLevelSource(level);
       for (u32 slice = 0; slice < key.array_size(); ++slice) {
         const D3D12_TEXTURE_COPY_LOCATION source = {
             .pResource = scratch_buffer,
@@ -57,7 +74,7 @@ void CopyLevels(DeferredCommandList& list, const TextureUploadPlan& plan, const 
             .pResource = texture,
             .Type = D3D12_TEXTURE_COPY_TYPE_SUBRESOURCE_INDEX,
             .SubresourceIndex = level + slice * (key.mip_max_level + 1)};
-        list.CopyTextureRegion(&dest, 0, 0, 0, &source, box ? &*box : nullptr);
+        CopyLevel(list, dest, source, area);
       }
     }
   }

@@ -86,19 +86,23 @@ void TextureUploadPlan::AddSurface(bool is_mips, u32 first_level, u32 last_level
   scratch_size_ += host_slice_size * key_.array_size();
 }
 
-std::optional<D3D12_BOX> TextureUploadPlan::GetSourceBox(u32 level) const {
-  if (level < layout_.packed_level) return {};
-  u32 x, y, z;
-  texture_util::GetPackedMipOffset(key_.width(), key_.height(), key_.depth(), key_.format, level, x,
-                                   y, z);
+TextureUploadPlan::LevelSource TextureUploadPlan::GetLevelSource(u32 level) const {
+  u32 x = 0, y = 0, z = 0;
+  if (level >= layout_.packed_level) {
+    texture_util::GetPackedMipOffset(key_.width(), key_.height(), key_.depth(), key_.format, level,
+                                     x, y, z);
+  }
+  // The guest rounds a mip's size before the scale applies, the host after.
+  const u32 host_width = MipSize(key_.width() * scale_x_, level);
+  const u32 host_height = MipSize(key_.height() * scale_y_, level);
+  const u32 width = std::min(MipSize(key_.width(), level) * scale_x_, host_width);
+  const u32 height = std::min(MipSize(key_.height(), level) * scale_y_, host_height);
   const u32 left = x * key_.format_info().block_width * scale_x_;
   const u32 top = y * key_.format_info().block_height * scale_y_;
-  return D3D12_BOX{left,
-                   top,
-                   z,
-                   left + round_up(MipSize(key_.width() * scale_x_, level), host_block_width_),
-                   top + round_up(MipSize(key_.height() * scale_y_, level), host_block_height_),
-                   z + MipSize(key_.depth(), level)};
+  return {.box = {left, top, z, left + round_up(width, host_block_width_),
+                  top + round_up(height, host_block_height_), z + MipSize(key_.depth(), level)},
+          .missing_columns = host_width - width,
+          .missing_rows = host_height - height};
 }
 
 }  // namespace qel::graphics::d3d12

@@ -5,7 +5,6 @@
 #include <qel/types.h>
 
 #include <array>
-#include <optional>
 #include <span>
 
 #include "graphics/d3d12/texture_formats.h"
@@ -31,6 +30,13 @@ class TextureUploadPlan {
     D3D12_SUBRESOURCE_FOOTPRINT footprint;
   };
 
+  struct LevelSource {
+    D3D12_BOX box;  // inside the footprint of the level's surface
+    // A scaled mip can be larger on the host than its data, by less than one guest texel.
+    u32 missing_columns;
+    u32 missing_rows;
+  };
+
   TextureUploadPlan(const TextureKey& key, const texture_util::TextureGuestLayout& layout,
                     const HostTextureFormat& host_format, const LoadShaderInfo& shader, u32 scale_x,
                     u32 scale_y, bool load_base, bool load_mips);
@@ -38,8 +44,7 @@ class TextureUploadPlan {
   std::span<const Surface> surfaces() const { return {surfaces_.data(), surface_count_}; }
   u64 scratch_size() const { return scratch_size_; }
 
-  // A level's place inside the packed tail; nothing for a level that is a whole surface.
-  std::optional<D3D12_BOX> GetSourceBox(u32 level) const;
+  LevelSource GetLevelSource(u32 level) const;
 
  private:
   void AddSurface(bool is_mips, u32 first_level, u32 last_level);

@@ -108,6 +108,24 @@ TEST_CASE("The scratch buffer has one user at a time, and views are granted all 
   });
 }
 
+TEST_CASE("A swap with too few views for FXAA is shown without it") {
+  LinkedGpu gpu({{"swap_post_effect", "fxaa"}});
+  gpu.RunFile("triangle.scene");
+  const gpureplay::Image smoothed = gpu.Capture();
+  gpu.Call([](D3D12CommandProcessor& processor) {
+    CHECK(processor.AwaitAllSubmissions());
+    while (processor.AllocateBindlessView() != kNoBindlessView) {
+    }
+    processor.ReleaseBindlessView(262142);
+    processor.ReleaseBindlessView(262143);
+  });
+  gpu.Run("swap FRONT 64x64");
+  // Half of the picture is the background, and FXAA blends some of that into the triangle's edges.
+  CHECK(smoothed.Count(0x000040) < 64 * 64 / 2);
+  CHECK(gpu.Capture().Count(0x000040) == 64 * 64 / 2);
+  CHECK(gpu.Errors().empty());
+}
+
 TEST_CASE("The title names the render target path and the scale that could be granted") {
   LinkedGpu gpu({{"render_target_path_d3d12", "rov"}, {"draw_resolution_scale_x", "7"}});
   CHECK(gpu.Call([](D3D12CommandProcessor& processor) { return processor.GetWindowTitleText(); }) ==

@@ -1,6 +1,7 @@
 #include "graphics/d3d12/submission_queue.h"
 
 #include <catch2/generators/catch_generators.hpp>
+#include <future>
 
 #include "gpu_device.h"
 
@@ -45,32 +46,72 @@ TEST_CASE("Submissions run in order, and what they use is released after them") 
   CHECK(references() == references_before);
 }
 
+// The queue of a GPU that completes submissions only when the test says so.
+class StalledQueue final : public ID3D12CommandQueue {
+ public:
+  explicit StalledQueue(ID3D12CommandQueue* queue) : queue_(queue) {}
+
+  void Complete(u64 submission) { queue_->Signal(fence_, submission); }
+
+  void ExecuteCommandLists(u32 count, ID3D12CommandList* const* lists) override {
+    queue_->ExecuteCommandLists(count, lists);
+  }
+  HRESULT Signal(ID3D12Fence* fence, u64) override {
+    fence_ = fence;
+    return S_OK;
+  }
+
+  void UpdateTileMappings(ID3D12Resource*, u32, const D3D12_TILED_RESOURCE_COORDINATE*,
+                          const D3D12_TILE_REGION_SIZE*, ID3D12Heap*, u32,
+                          const D3D12_TILE_RANGE_FLAGS*, const u32*, const u32*,
+                          D3D12_TILE_MAPPING_FLAGS) override {}
+  HRESULT SetName(const char16_t*) override { return S_OK; }
+  HRESULT QueryInterface(const IID&, void**) override { return E_NOINTERFACE; }
+  u32 AddRef() override { return 1; }
+  u32 Release() override { return 1; }
+
+ private:
+  ID3D12CommandQueue* const queue_;
+  ID3D12Fence* fence_ = nullptr;
+};
+
 TEST_CASE("Frame 4 waits for frame 1, and frames complete with their last submission") {
   test::GpuDevice gpu;
-  SubmissionQueue queue(gpu.device(), gpu.queue());
-  REQUIRE(queue.Initialize(false));
+  StalledQueue stalled(gpu.queue());
+  SubmissionQueue queue(gpu.device(), &stalled);
+  REQUIRE(queue.Initialize(GENERATE(false, true)));
   DeferredCommandList commands;
-  const auto run_frame = [&] {
+  // Returns the completed frame.
+  const auto open_frame = [&] {
+    queue.AwaitSubmission(queue.GetFrameThrottleSubmission());
+    queue.UpdateCompletedFrame();
+    return queue.completed_frame();
+  };
+  const auto submit_frame = [&] {
     for (int i = 0; i < 2; ++i) {
       REQUIRE(queue.EnsureCommandAllocator());
       queue.Submit(commands);
     }
+    queue.AwaitWorkerIdle();
     queue.CloseFrame();
   };
 
-  // The queue learns of completion only when it is asked.
   for (u64 frame = 1; frame <= 3; ++frame) {
-    CHECK(queue.GetFrameThrottleSubmission() == 0);
-    queue.UpdateCompletedFrame();
-    CHECK(queue.completed_frame() == 0);
-    run_frame();
+    CHECK(open_frame() == 0);
+    submit_frame();
   }
-  CHECK(queue.GetFrameThrottleSubmission() == 2);
-  queue.AwaitSubmission(6);
-  run_frame();
-  CHECK(queue.GetFrameThrottleSubmission() == 4);
-  queue.UpdateCompletedFrame();
-  CHECK(queue.completed_frame() == 3);
+  stalled.Complete(1);
+  std::future<u64> fourth = std::async(std::launch::async, open_frame);
+  // A slow machine can only make this pass.
+  CHECK(fourth.wait_for(std::chrono::milliseconds(50)) == std::future_status::timeout);
+  stalled.Complete(2);
+  CHECK(fourth.get() == 1);
+  submit_frame();
+
+  stalled.Complete(7);
+  queue.AwaitSubmission(7);
+  CHECK(open_frame() == 3);
+  stalled.Complete(8);
   queue.AwaitSubmission(8);
 }
 

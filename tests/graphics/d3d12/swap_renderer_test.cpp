@@ -113,6 +113,9 @@ TEST_CASE("A swap without a front buffer is reported, and the next one works") {
   Replay replay;
   replay.Run("swap 0x02000000 64x64 type=Vertex");
   CHECK(CountMessages(replay, "IssueSwap: RequestSwapTexture failed - fetch0: 80800003") == 1);
+  // Its frame ends all the same, which is when formats are reported and uploads are reclaimed.
+  replay.Run("swap 0x02000000 64x64 format=k_32");
+  CHECK(CountMessages(replay, "* k_32 resource") == 1);
   replay.Run("swap 0x02000000 64x64");
   CHECK(replay.Capture().Count(0) == 64 * 64);
 }

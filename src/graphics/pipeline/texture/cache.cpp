@@ -16,6 +16,17 @@ constexpr u64 kMegabyte = 1 << 20;
 // The loaders read whole 16-byte vectors.
 constexpr u32 kLoadAlignmentLog2 = 4;
 
+// A texture that reaches past the end of memory can never be loaded. Draws would sample
+// uninitialized host memory, of which a garbage fetch constant can ask for gigabytes.
+bool IsInsidePhysicalMemory(const TextureKey& key) {
+  // The layout's 32-bit extents overflow for such sizes.
+  const u64 texels = u64{key.width()} * key.height() * key.depth_or_array_size();
+  if (texels * key.format_info().bits_per_pixel / 8 > xenos::kPhysicalMemorySize) return false;
+  const texture_util::TextureGuestLayout layout = key.GetGuestLayout();
+  return layout.base.level_data_extent_bytes <= xenos::kPhysicalMemorySize - key.base_address() &&
+         layout.mips_total_extent_bytes <= xenos::kPhysicalMemorySize - key.mip_address();
+}
+
 }  // namespace
 
 bool TextureCache::GetConfigDrawResolutionScale(u32& x, u32& y) {
@@ -158,7 +169,8 @@ TextureCache::Texture* TextureCache::GetOrCreateTexture(TextureKey wanted_key) {
   if (!key) return nullptr;
   if (const auto found = textures_.find(*key); found != textures_.end()) return found->second.get();
 
-  std::unique_ptr<Texture> texture = CreateHostTexture(*key);
+  std::unique_ptr<Texture> texture =
+      IsInsidePhysicalMemory(*key) ? CreateHostTexture(*key) : nullptr;
   if (!texture) {
     key->LogAction("Failed to create");
     return nullptr;

@@ -376,4 +376,34 @@ swap FRONT 80x48)",
   CHECK(replay.Errors().empty());
 }
 
+TEST_CASE("a scaled mip of an odd size is filled up to its edges") {
+  // Level 1 has 16x16 guest texels, which scale to 32x32; the host's level has 33x33.
+  gpureplay::Replay replay({.variables = {{"resolution_scale", "2"}}});
+  replay.Run(fmt::format(R"(
+include edram.scene
+constants vs c0 0 0 0 1  16 0 0 1  0 16 0 1  16 16 0 1
+constants ps c0 0.2 0.4 0.2 1  0.015625 0.015625 0 0
+pixel_shader
+  alloc colors
+  exece
+    max oC0, c0, c0
+draw TriangleStrip 4
+resolve {0} 32x32
+texture tf0 0 33x33 tiled=1 mip_page={1} mip_max_level=1 clamp_x=ClampToEdge clamp_y=ClampToEdge
+constants vs c0 0 0 0 1  64 0 0 1  0 64 0 1  64 64 0 1
+pixel_shader
+  exec
+    mul r0, r0, c1
+    tfetch2D r1, r0.xy, tf0
+  alloc colors
+  exece
+    max oC0, r1, r1
+draw TriangleStrip 4
+resolve FRONT 64x64
+swap FRONT 64x64)",
+                         kMips, kMips >> 12));
+  CHECK(replay.Capture().Count(0x336633) == 128 * 128);
+  CHECK(replay.Errors().empty());
+}
+
 }  // namespace

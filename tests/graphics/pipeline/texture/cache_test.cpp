@@ -26,8 +26,12 @@ class FakeSharedMemory : public SharedMemory {
 
   void GuestWrites(u32 address) { OnPhysicalMemoryInvalidated(address, 4, true); }
 
+  std::optional<u32> failing_page;
+
  private:
-  bool UploadRanges(const std::vector<std::pair<u32, u32>>& ranges) override { return true; }
+  bool UploadRanges(const std::vector<std::pair<u32, u32>>& ranges) override {
+    return std::ranges::none_of(ranges, [&](auto range) { return range.first == failing_page; });
+  }
 };
 
 // Says what the generic cache asks of the host. Each texture takes 50 MB.
@@ -50,6 +54,7 @@ class FakeCache : public TextureCache {
   Events TakeEvents() { return std::exchange(events_, {}); }
 
   std::function<bool()> on_upload = [] { return true; };
+  u32 max_size = 256;
 
  private:
   struct FakeTexture : Texture {
@@ -71,7 +76,7 @@ class FakeCache : public TextureCache {
   }
   bool SupportsScaledLoad(TextureKey) const override { return true; }
   u32 GetFormatHostSwizzle(TextureKey) const override { return xenos::kSwizzleRGBA; }
-  u32 GetMaxWidthHeightForDimension(xenos::DataDimension) const override { return 256; }
+  u32 GetMaxWidthHeightForDimension(xenos::DataDimension) const override { return max_size; }
   u32 GetMaxDepthOrArraySizeForDimension(xenos::DataDimension) const override { return 256; }
   std::unique_ptr<Texture> CreateHostTexture(TextureKey key) override {
     return std::make_unique<FakeTexture>(*this, key);
@@ -130,9 +135,24 @@ TEST_CASE_METHOD(CacheFixture, "a load that fails, or that a guest write overtak
   CHECK(cache->Draw({fetch}).empty());
 }
 
-TEST_CASE_METHOD(CacheFixture, "a texture past the end of memory does not hold up the others") {
-  CHECK(cache->Draw({TextureFetch(0x1FFFF000, 64, 64), TextureFetch(0x10000, 64, 64)}) ==
+TEST_CASE_METHOD(CacheFixture, "a range that cannot be uploaded does not hold up other textures") {
+  shared->failing_page = 0x80;
+  CHECK(cache->Draw({TextureFetch(0x80000, 64, 64), TextureFetch(0x10000, 64, 64)}) ==
         Events{"base 10000"});
+}
+
+TEST_CASE_METHOD(CacheFixture, "no host texture is made for data outside physical memory") {
+  // The size of this one in bytes wraps to 0 in 32 bits.
+  Fetch huge = TextureFetch(0x10000, 8192, 8192);
+  huge.format = xenos::TextureFormat::k_32_32_32_32_FLOAT;
+  huge.stacked = true;
+  huge.size_2d.stack_depth = 63;
+  cache->max_size = 8192;
+  cache->Draw({TextureFetch(0x1FFFF000, 64, 64),
+               WithMips(TextureFetch(0x10000, 64, 64), 0x1FFFF000), huge,
+               TextureFetch(0x1FFFC000, 64, 64)});
+  cache->ClearCache();
+  CHECK(cache->TakeEvents() == Events{"destroy 1FFFC000"});
 }
 
 TEST_CASE_METHOD(CacheFixture, "separate signed data is loaded when a component needs it") {

@@ -160,13 +160,19 @@ X_RESULT InputSystem::GetKeystroke(u32 user, u32 flags, X_INPUT_KEYSTROKE* keyst
   return any_connected ? kErrorEmpty : error::kDeviceNotConnected;
 }
 
-void InputSystem::AddUIInputBlocker() { ++ui_blockers_; }
+void InputSystem::AddUIInputBlocker() {
+  const std::lock_guard lock(mutex_);
+  if (++ui_blockers_ != 1) return;
+  for (const auto& driver : drivers_) driver->OnUIBlockingChanged(true);
+}
 
 void InputSystem::RemoveUIInputBlocker() {
   for (u32 user = 0; user < kUserCount; ++user) {
     QueryState(user, HeldButtons::kStartHiding, nullptr);
   }
-  --ui_blockers_;
+  const std::lock_guard lock(mutex_);
+  if (--ui_blockers_ != 0) return;
+  for (const auto& driver : drivers_) driver->OnUIBlockingChanged(false);
 }
 
 bool InputSystem::GetVibrationEnabled() const { return FLAGS_vibration_storage_(); }

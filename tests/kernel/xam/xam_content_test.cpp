@@ -1,5 +1,6 @@
 #include <qel/filesystem/vfs.h>
 
+#include <algorithm>
 #include <catch2/generators/catch_generators.hpp>
 
 #include "kernel/xam/xam_fixture.h"

@@ -4,6 +4,7 @@
 #include <qel/system/xam/content_manager.h>
 #include <qel/system/xevent.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <initializer_list>
 #include <utility>

@@ -1,5 +1,7 @@
 #include <qel/log_config.h>
 
+#include <algorithm>
+
 #include "captured_log.h"
 #include "kernel/xam/xam_fixture.h"
 

@@ -1,6 +1,7 @@
 #include <qel/input/input_system.h>
 #include <qel/kernel/xam.h>
 
+#include <algorithm>
 #include <atomic>
 
 #include "kernel/xam/xam_fixture.h"

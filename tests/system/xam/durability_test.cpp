@@ -2,6 +2,7 @@
 #include <qel/system/xam/user_profile.h>
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <csignal>
 #include <random>
 #include <thread>

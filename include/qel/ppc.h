@@ -3,6 +3,7 @@
 // All that generated code needs of the runtime's guest processor. It is compiled into thousands of
 // files, so it stays free of heavy headers.
 
+#include <qel/platform/seh.h>
 #include <qel/ppc/context.h>
 #include <qel/ppc/memory.h>
 #include <qel/ppc/vector.h>
@@ -21,13 +22,6 @@
 #if !__has_builtin(__builtin_debugtrap)
 #define __builtin_debugtrap() __asm__ volatile("int3")
 #endif
-
-// Guest exception scopes. They see C++ exceptions; a hardware fault inside one still ends the
-// program.
-#define SEH_TRY try
-#define SEH_CATCH_ALL catch (...)
-#define SEH_RETHROW throw
-#define SEH_END
 
 namespace qel::runtime {
 

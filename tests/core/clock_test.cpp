@@ -67,13 +67,15 @@ TEST_CASE_METHOD(GuestClockFixture, "durations are scaled, but endless ones stay
 
 TEST_CASE_METHOD(GuestClockFixture, "the guest's system time can be set and then goes on") {
   constexpr u64 kNewYear2006 = 127'805'472'000'000'000;
+  const auto before = HostNtClock::now();
   Clock::SetGuestSystemTime(kNewYear2006);
   const u64 time = Clock::QueryGuestSystemTime();
+  const auto due = to_host(GuestNtClock::from_file_time(time + kSecond));
+  // However long the calls took, that is the most that the results can be off by.
+  const auto margin = HostNtClock::now() - before + std::chrono::milliseconds(100);
   CHECK(time >= kNewYear2006);
-  CHECK(time < kNewYear2006 + kSecond);
-  const auto due = GuestNtClock::from_file_time(time + kSecond);
-  CHECK(std::chrono::abs(to_host(due) - HostNtClock::now() - std::chrono::seconds(1)) <
-        std::chrono::milliseconds(100));
+  CHECK(std::chrono::microseconds((time - kNewYear2006) / 10) < margin);
+  CHECK(std::chrono::abs(due - before - std::chrono::seconds(1)) < margin);
 }
 
 // The wall clock and the guest's ticks at the same moment.

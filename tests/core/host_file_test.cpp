@@ -1,6 +1,7 @@
 #include <qel/filesystem/host_file.h>
 #include <qel/memory/mapped_memory.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 
 #include <catch2/catch_test_macros.hpp>
 #include <catch2/generators/catch_generators.hpp>
@@ -56,11 +57,14 @@ TEST_CASE("a file opens with the rights it was asked for") {
 }
 
 TEST_CASE("a write that fails says why") {
+  const TempDir dir;
+  dir.Write("file", "");
+  const auto path = dir.path() / "file";
   const qel::test::CapturedLog log;
   std::size_t count = 0;
-  CHECK_FALSE(FileHandle::OpenExisting("/dev/full", kWrite)->Write(0, "x", 1, &count));
+  CHECK_FALSE(FileHandle::OpenExisting(path, kRead)->Write(0, "x", 1, &count));
   CHECK(log.Messages() ==
-        std::vector<std::string>{"Cannot write to /dev/full: No space left on device"});
+        std::vector{"Cannot write to " + path.string() + ": Bad file descriptor"});
 }
 
 TEST_CASE("reading into memory that cannot be written fails") {
@@ -174,6 +178,16 @@ TEST_CASE("chunks of mapped memory end up in numbered files") {
   CHECK(qel::test::ReadAll(dir.path() / "base.0").at(0) == '1');
   CHECK(qel::test::ReadAll(dir.path() / "base.1").at(0) == '2');
   CHECK(std::filesystem::file_size(dir.path() / "base.1") == 4096);
+}
+
+TEST_CASE("a named pipe is refused instead of waited for") {
+  const TempDir dir;
+  const auto pipe = dir.path() / "pipe";
+  REQUIRE(::mkfifo(pipe.c_str(), 0600) == 0);
+  for (const u32 access : {0u, kRead, kWrite, kRead | kWrite}) {
+    CHECK_FALSE(FileHandle::OpenExisting(pipe, access));
+  }
+  CHECK_FALSE(CreateEmptyFile(pipe));
 }
 
 }  // namespace

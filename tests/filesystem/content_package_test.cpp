@@ -3,6 +3,7 @@
 #include <catch2/catch_test_macros.hpp>
 #include <thread>
 
+#include "captured_log.h"
 #include "device_reader.h"
 #include "package_fixture.h"
 #include "temp_dir.h"
@@ -159,16 +160,21 @@ TEST_CASE("a disc within a package is read in each layout") {
   struct Case {
     SvodForm form;
     u32 film_sector;
+    const char* layout;
   };
   test::TempDir dir;
-  for (const auto& [form, film_sector] :
-       {Case{SvodForm::kPlain, 82'500}, Case{SvodForm::kEnhanced, 82'500},
-        Case{SvodForm::kSingleFile, 0}}) {
+  for (const auto& [form, film_sector, layout] :
+       {Case{SvodForm::kPlain, 82'500, "SVOD appears to use an XSF layout"},
+        Case{SvodForm::kEnhanced, 82'500, "SVOD uses an EGDF layout."},
+        Case{SvodForm::kSingleFile, 0, "SVOD is a single file."}}) {
     CAPTURE(static_cast<int>(form));
     const auto path = dir.path() / std::to_string(static_cast<int>(form));
     test::WriteSvod(path, disc(film_sector), form);
     StfsContainerDevice device("", path);
+    const test::CapturedLog log;
     REQUIRE(device.Initialize());
+    CHECK(std::ranges::any_of(log.Messages(),
+                              [&](const auto& line) { return line.starts_with(layout); }));
     CHECK(device.is_read_only());
     CHECK(test::ListPaths(*device.ResolvePath("")) ==
           Paths{"default.xex", "media", "media\\film", "z"});

@@ -6,6 +6,7 @@
 #include <qel/system/xex_module.h>
 #include <qel/system/xmemory.h>
 
+#include <algorithm>
 #include <cstring>
 #include <optional>
 
@@ -50,7 +51,21 @@ const mkxex::GuestProgram& Program() {
 }
 
 // Asks for everything that is computed from the file.
-void Use(XexModule& module) {
+void Use(const memory::Memory& memory, XexModule& module) {
+  const auto touch = [&](u32 address, u32 size) {
+    if (size == 0) return;
+    for (const u32 byte : {address, address + size - 1}) {
+      (void)*memory.TranslateVirtual<volatile const u8*>(byte);
+    }
+  };
+  const xex2_opt_resource_info* resources;
+  if (module.GetOptHeader(xex2_header_keys::kResourceInfo, &resources)) {
+    for (const auto& entry : ResourceEntries(*resources)) touch(entry.address, entry.size);
+  }
+  const xex2_opt_tls_info* tls;
+  if (module.GetOptHeader(xex2_header_keys::kTlsInfo, &tls)) {
+    touch(tls->raw_data_address, std::min<u32>(tls->data_size, tls->raw_data_size));
+  }
   for (const BinarySection& section : module.binary_sections()) {
     if (section.data && section.size != 0)
       (void)*(volatile const u8*)(section.data + section.size - 1);
@@ -64,7 +79,7 @@ void Load(Guest& guest, const std::string& file, const XexModule* patch = nullpt
   XexModule module(&guest.dispatcher);
   if (!module.Load("fuzz", "fuzz", file.data(), file.size())) return;
   if (patch) patch->ApplyPatch(&module);
-  if (module.LoadContinue()) Use(module);
+  if (module.LoadContinue()) Use(guest.memory, module);
 }
 
 // Damage to compressed data never gets past its digest, so here it has the right one.

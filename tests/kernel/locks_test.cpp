@@ -1,6 +1,7 @@
 #include <qel/system/guest_records.h>
 
 #include <atomic>
+#include <thread>
 #include <vector>
 
 #include "kernel/export_fixture.h"
@@ -132,6 +133,38 @@ TEST_CASE_METHOD(Fixture, "deferred calls wait until the interrupt level is low"
     CHECK(Call("KfRaiseIrql", 2) == 2);
     Call("KfLowerIrql", 0);
   });
+}
+
+TEST_CASE_METHOD(Fixture, "threads that hold or await a spin lock can be terminated") {
+  static Fixture* fixture;
+  static std::atomic<int> arrived, acquired;
+  fixture = this;
+  arrived = acquired = 0;
+  REQUIRE(dispatcher.SetFunction(kCode, [](PPCContext& ctx, u8*) {
+    PPCFunc* acquire;
+    {
+      const thread::HostCodeScope host_code;
+      acquire = ppc::FindPPCFuncByName("__imp__KfAcquireSpinLock");
+    }
+    ++arrived;
+    acquire(ctx, fixture->memory.virtual_membase());
+    ++acquired;
+    while (true) std::atomic_signal_fence(std::memory_order_seq_cst);
+  }));
+  const u32 lock = New<be_u32>().guest_address();
+  const auto start = [&] {
+    auto thread = make_object<XThread>(kernel, 0, 0, kCode, lock, 0, true);
+    REQUIRE(thread->Create() == 0);
+    return thread;
+  };
+  const auto holder = start();
+  while (acquired < 1) std::this_thread::yield();
+  const auto waiter = start();
+  while (arrived < 2) std::this_thread::yield();
+  // Each returns once the thread has ended.
+  waiter->Terminate(0);
+  holder->Terminate(0);
+  CHECK(acquired == 1);
 }
 
 }  // namespace

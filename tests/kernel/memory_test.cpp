@@ -1,3 +1,6 @@
+#include <set>
+
+#include "death.h"
 #include "kernel/export_fixture.h"
 
 namespace {
@@ -167,6 +170,36 @@ TEST_CASE_METHOD(Fixture, "memory statistics count what is taken") {
     CHECK(statistics.host_address()[1] == 0x20000);
     REQUIRE(Allocate(0, 0x100000, kReserve | kCommit) == 0);
     CHECK(available() == before - 0x100);
+  });
+}
+
+TEST_CASE_METHOD(Fixture, "read-only physical memory is cleared and cannot be written") {
+  OnThread([&] {
+    const u32 address = u32(Call("MmAllocatePhysicalMemory", 0, 0x1000, kReadOnly));
+    volatile u8* const byte = memory.TranslateVirtual(address);
+    CHECK(*byte == 0);
+    CHECK(test::RunToDeath([&] { *byte = 1; }).errors.contains("Invalid write to guest address"));
+  });
+}
+
+TEST_CASE_METHOD(Fixture, "small pool blocks share pages, which are released with the last one") {
+  OnThread([&] {
+    const auto free_pages = [&] { return memory.LookupHeap(0)->unreserved_page_count(); };
+    const u32 before = free_pages();
+    std::set<u32> blocks;
+    for (int i = 0; i < 1024; ++i) blocks.insert(u32(Call("ExAllocatePool", 16)));
+    CHECK(blocks.size() == 1024);
+    CHECK(before - free_pages() == 4);
+
+    const u32 reused = *blocks.begin();
+    memory.Fill(reused, 16, 0xAA);
+    Call("ExFreePool", reused);
+    CHECK(Call("ExAllocatePool", 9) == reused);
+    CHECK(*memory.TranslateVirtual(reused + 15) == 0);
+
+    for (const u32 size : {17, 2048, 2049}) blocks.insert(u32(Call("ExAllocatePool", size)));
+    for (const u32 block : blocks) Call("ExFreePool", block);
+    CHECK(free_pages() == before);
   });
 }
 

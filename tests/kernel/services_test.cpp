@@ -38,8 +38,9 @@ TEST_CASE_METHOD(ExportFixture, "times become dates and dates become times") {
     }
     const auto leap_day = New<std::array<be_u16, 8>>({2023, 2, 29, 0, 0, 0, 0, 0});
     CHECK(Call("RtlTimeFieldsToTime", leap_day, time) == 0);
+    const u64 before = chrono::Clock::QueryGuestSystemTime();
     Call("KeQuerySystemTime", time);
-    CHECK(chrono::Clock::QueryGuestSystemTime() - *time < 10'000'000);
+    CHECK((before <= *time && *time <= chrono::Clock::QueryGuestSystemTime()));
     CHECK(Call("KeQueryPerformanceFrequency") == 50'000'000);
   });
 }

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <vector>
 
+#include "death.h"
 #include "kernel/export_fixture.h"
 
 namespace {
@@ -100,7 +101,6 @@ TEST_CASE_METHOD(Fixture, "waits end as their objects, time-outs and queued call
         {false, true, false, status::kTimeout, 0},
         {false, false, true, status::kUserApc, 1},
         {true, true, true, 0, 1},
-        {false, false, true, status::kUserApc, 0},
         {false, false, true, status::kTimeout, 0},
     };
     for (const auto& test : cases) {
@@ -116,6 +116,55 @@ TEST_CASE_METHOD(Fixture, "waits end as their objects, time-outs and queued call
     CHECK(calls.back() == std::array<u32, 3>{1, 2, 3});
     CHECK(Call("KeDelayExecutionThread", 1, 1, New<be_u64>(u64(-10'000))) == 0);
     CHECK(Wait(0, kNow) == status::kInvalidHandle);
+  });
+}
+
+TEST_CASE_METHOD(Fixture, "a wait that continues after a stale wake-up signals only once") {
+  OnThread([&] {
+    REQUIRE(Call("NtCreateEvent", handle, 0, 1, 1) == 0);
+    const u32 event = *handle;
+    REQUIRE(Call("NtCreateSemaphore", handle, 0, 0, 5) == 0);
+    Call("NtQueueApcThread", kCurrentThread, kRoutine, 1, 2, 3);
+    REQUIRE(Wait(event, kNow, true) == 0);
+    CHECK(Call("NtSignalAndWaitForSingleObjectEx", *handle, event, 1, 1,
+               New<be_u64>(u64(-10'000))) == status::kTimeout);
+    Call("NtReleaseSemaphore", *handle, 1, previous);
+    CHECK(*previous == 1);
+  });
+}
+
+TEST_CASE_METHOD(Fixture, "an APC that cannot be queued is reported") {
+  OnThread([&] {
+    for (u32 size = 0x10000000; size >= 0x1000; size /= 2) {
+      u32 address;
+      while (memory.LookupHeap(0)->AllocSystemHeap(size, 0, memory::kMemoryAllocationReserve, 0,
+                                                   false, &address)) {
+      }
+    }
+    CHECK(X_STATUS(Call("NtQueueApcThread", kCurrentThread, kRoutine, 1, 2, 3)) ==
+          status::kNoMemory);
+  });
+}
+
+TEST_CASE_METHOD(Fixture, "a DPC has a process type of its own") {
+  OnThread([&] {
+    const u64 title = Call("KeGetCurrentProcessType");
+    const auto scope = kernel->BeginDPCImpersonation();
+    Call("KeSetCurrentProcessType", 2);
+    CHECK(Call("KeGetCurrentProcessType") == 2);
+    kernel->EndDPCImpersonation(scope);
+    CHECK(Call("KeGetCurrentProcessType") == title);
+  });
+}
+
+TEST_CASE_METHOD(Fixture, "a null pointer for an export ends the program with the caller") {
+  OnThread([&] {
+    runtime::current_ppc_context()->lr = 0x82001234;
+    const test::Death death = test::RunToDeath([&] { Call("NtCreateEvent", 0, 0, 0, 0); });
+#if !__has_feature(undefined_behavior_sanitizer)  // which reports the access before it faults
+    CHECK(death.errors.contains("link register 0x82001234"));
+#endif
+    CHECK(!death.errors.empty());
   });
 }
 

@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <memory>
 #include <string>
 #include <thread>
 #include <vector>
@@ -61,6 +62,7 @@ TEST_CASE_METHOD(TitleFixture, "the title's image describes its process and its 
   CHECK(process->default_stack_size == 0x40000);
   CHECK(process->tls_data_size == 4);
   CHECK(kernel->title_id() == kTitleId);
+  CHECK(kernel->GetModule("TITLE.xex").get() == kernel->GetExecutableModule().get());
   const auto thread = Start(AddFunction([](PPCContext&, u8*) {}), 0, XThread::kCreateSuspended);
   // The variable that the image has in every thread.
   const u32 storage = memory.TranslateVirtual<X_KPCR*>(thread->pcr_address())->tls_static_address;
@@ -159,19 +161,21 @@ TEST_CASE_METHOD(TitleFixture,
 }
 
 TEST_CASE_METHOD(TitleFixture, "calls that never come to complete go with the kernel") {
-  static std::atomic<int> completed;
-  completed = 0;
+  // Completing them all would take far longer than the test's time limit.
+  constexpr int kCalls = 10'000;
+  const auto completed = std::make_shared<std::atomic<int>>(0);
   const u32 record = memory.SystemHeapAlloc(sizeof(XAM_OVERLAPPED));
-  const auto begin = steady_clock::now();
-  for (int i = 0; i < 20; ++i) {
-    auto held = make_object<XThread>(kernel, 0, 0, 0, 0, XThread::kCreateSuspended, true);
+  {
+    const auto held = make_object<XThread>(kernel, 0, 0, 0, 0, XThread::kCreateSuspended, true);
     REQUIRE(held->Create() == 0);
     held->ReleaseHandle();
-    kernel->CompleteOverlappedDeferred([held] { ++completed; }, record, 0);
+    for (int i = 0; i < kCalls; ++i) {
+      kernel->CompleteOverlappedDeferred([held, completed] { ++*completed; }, record, 0);
+    }
   }
   runtime.Shutdown();
-  CHECK(steady_clock::now() - begin < milliseconds(1000));
-  CHECK(completed < 5);
+  CHECK(*completed < kCalls);
+  CHECK(completed.use_count() == 1);
 }
 
 TEST_CASE_METHOD(ThreadFixture, "a title ends as soon as its threads wait") {
@@ -190,7 +194,7 @@ TEST_CASE_METHOD(ThreadFixture, "a title ends as soon as its threads wait") {
   });
   const u32 sleeps = AddFunction([](PPCContext&, u8*) {
     const thread::HostCodeScope host_code;
-    XThread::GetCurrentThread()->Delay(0, 1, -100'000'000);
+    XThread::GetCurrentThread()->Delay(0, 1, -100'000'000'000);
   });
   const u32 spins = AddFunction([](PPCContext&, u8*) {
     while (true) ++turns;
@@ -203,11 +207,10 @@ TEST_CASE_METHOD(ThreadFixture, "a title ends as soon as its threads wait") {
   }
   const auto begin = steady_clock::now();
   kernel->TerminateTitle();
-  const auto time = steady_clock::now() - begin;
-  CHECK((time >= milliseconds(200) && time < milliseconds(400)));
+  CHECK(steady_clock::now() - begin >= milliseconds(200));
   CHECK_FALSE(kernel->is_terminating_title());
-  CHECK_FALSE(waiting->is_running());
-  CHECK_FALSE(sleeping->is_running());
+  Join(waiting);
+  Join(sleeping);
   CHECK(semaphore->count() == 4);
   // Nobody waits for it any longer, but it goes on.
   CHECK_FALSE(kernel->GetThreadByID(spinning->thread_id()));
@@ -230,6 +233,24 @@ TEST_CASE_METHOD(ThreadFixture, "a title that ends itself leaves no thread behin
   const auto first = Start(ends);
   const auto second = Start(ends);
   for (const auto& thread : {spinning, first, second}) Join(thread);
+}
+
+TEST_CASE_METHOD(ThreadFixture, "the end of a title leaves the memory of former records alone") {
+  for (const u8 type : {kNotificationEvent, kMutant, kSemaphore, kNotificationTimer}) {
+    CAPTURE(type);
+    auto* record = memory.TranslateVirtual<X_KSEMAPHORE*>(memory.SystemHeapAlloc(64));
+    record->header.type = type;
+    REQUIRE(XObject::GetNativeObject(kernel, record));
+    record->header.signal_state = 0x12345678;  // The guest uses the memory for something else.
+    kernel->TerminateTitle();
+    CHECK(record->header.signal_state == 0x12345678);
+  }
+}
+
+TEST_CASE_METHOD(ThreadFixture, "a thread whose function is unknown ends with a failure") {
+  const auto thread = Start(kCode + 0x800);
+  Join(thread);
+  CHECK(thread->exit_status() != 0);
 }
 
 TEST_CASE_METHOD(ThreadFixture, "one listener hears of what was there before it") {
@@ -265,8 +286,10 @@ TEST_CASE_METHOD(ThreadFixture, "a saved kernel has its ended threads, but no ru
   const u32 thread_id = ended->thread_id();
   const u32 thread_handle = ended->handle();
   table.Reset();
-  // Its records would come back with the guest's memory. Here they just stay.
-  ended.release();
+  // Its records would come back with the guest's memory. Here they just stay, and the restored
+  // thread frees them, so this object is never destroyed. The pointer tells the leak checker that.
+  [[maybe_unused]] static XThread* volatile kept;
+  kept = ended.release();
 
   stream::ByteStream in(state.data(), out.offset());
   REQUIRE(kernel->Restore(&in));

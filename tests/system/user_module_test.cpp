@@ -89,6 +89,9 @@ TEST_CASE_METHOD(Fixture, "what cannot be loaded gives its own status and one li
     X_STATUS status;
     const char* message;
   } cases[] = {
+      {{},
+       0xC0000001,
+       "Cannot load \\Device\\Harddisk0\\Partition1\\library.xex: the file is empty"},
       {{'X', 'E', 'X'}, 0xC0000002, "Unknown module magic: 58455800"},
       {{'M', 'Z', 0, 0, 0}, 0xC0000002, "Unknown module magic: 4D5A0000"},
       {{'X', 'E', 'X', '2'},

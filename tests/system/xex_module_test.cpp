@@ -157,6 +157,29 @@ TEST_CASE_METHOD(Fixture, "a bad image says in one line what is wrong with it") 
   }
 }
 
+TEST_CASE_METHOD(Fixture, "an image whose header points outside it is refused") {
+  const struct {
+    xex2_header_keys key;
+    std::size_t word;  // of the record
+    const char* what;
+  } cases[] = {
+      {xex2_header_keys::kResourceInfo, 3, "a resource"},
+      {xex2_header_keys::kResourceInfo, 4, "a resource"},
+      {xex2_header_keys::kTlsInfo, 1, "the thread-local data"},
+  };
+  for (const auto& [key, word, what] : cases) {
+    Bytes file = WriteXex(program, {});
+    void* record;
+    REQUIRE(XexModule::GetOptHeader(reinterpret_cast<xex2_header*>(file.data()), key, &record));
+    static_cast<be_u32*>(record)[word] = 0xFFFFFFFE;
+    XexModule module(&dispatcher);
+    REQUIRE(Load(module, file));
+    const test::CapturedLog log;
+    CHECK_FALSE(module.LoadContinue());
+    CHECK(log.Messages().at(0).ends_with(fmt::format("{} is outside the image", what)));
+  }
+}
+
 TEST_CASE_METHOD(Fixture, "an image that ends within its header is refused") {
   const Bytes file = WriteXex(program, {.compression = xex2_compression::kNormal});
   const u32 header_size = reinterpret_cast<const xex2_header*>(file.data())->header_size;

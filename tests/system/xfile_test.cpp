@@ -80,6 +80,24 @@ TEST_CASE_METHOD(Fixture, "buffers outside guest memory are refused") {
   }
 }
 
+TEST_CASE_METHOD(Fixture, "a read needs a buffer that is writable throughout") {
+  using namespace qel::memory;
+  disk.Write("file", "0123456789");
+  const auto file = Open("file");
+  for (const bool physical : {false, true}) {
+    CAPTURE(physical);
+    BaseHeap* const heap = memory.LookupHeapByType(physical, 0x1000);
+    u32 address;
+    REQUIRE(heap->Alloc(0x2000, 0, kMemoryAllocationReserve | kMemoryAllocationCommit,
+                        kMemoryProtectRead | kMemoryProtectWrite, false, &address));
+    REQUIRE(heap->Protect(address + 0x1000, 0x1000, kMemoryProtectRead));
+    CHECK(file->Read(address + 0xFFC, 4, 0, nullptr, 0) == 0);
+    CHECK(file->Read(address + 0xFFC, 5, 0, nullptr, 0) == kAccessViolation);
+    REQUIRE(heap->Release(address));
+    CHECK(file->Read(address, 1, 0, nullptr, 0) == kAccessViolation);
+  }
+}
+
 TEST_CASE_METHOD(Fixture, "what is read into watched memory arrives, and the watch is told") {
   constexpr u32 kSize = 0x30000;
   std::string content(kSize - 5, 'x');

@@ -157,10 +157,10 @@ TEST_CASE_METHOD(ThreadFixture, "a thread runs while it was resumed as often as 
   AwaitSpinning();
 }
 
-TEST_CASE_METHOD(ThreadFixture, "a thread is not ended while it has a lock of the guest") {
+TEST_CASE_METHOD(ThreadFixture, "a thread is suspended only once it has released its spin lock") {
   static X_KSPINLOCK* lock;
-  static std::atomic<bool> locked;
-  locked = false;
+  static std::atomic<bool> locked, may_release, ran_on;
+  locked = may_release = ran_on = false;
   lock = memory.TranslateVirtual<X_KSPINLOCK*>(memory.SystemHeapAlloc(sizeof(*lock)));
   const auto thread = Start(AddFunction([](PPCContext& ctx, u8*) {
     const auto acquire = [&] {
@@ -171,16 +171,19 @@ TEST_CASE_METHOD(ThreadFixture, "a thread is not ended while it has a lock of th
       const thread::HostCodeScope host_code;
       plKeKfReleaseSpinLock(&ctx, lock, irql);
     };
-    while (true) {
-      const u32 irql = acquire();
-      locked = true;
-      for (const u32 end = turns + 1'000'000; turns != end;) ++turns;
-      release(irql);
+    const u32 irql = acquire();
+    locked = true;
+    while (!may_release) {
     }
+    release(irql);
+    ran_on = true;
   }));
   while (!locked) std::this_thread::yield();
+  REQUIRE(thread->Suspend() == 0);
+  may_release = true;
+  while (std::atomic_ref(reinterpret_cast<u32&>(lock->owner)) != 0) std::this_thread::yield();
   thread->Terminate(0);
-  CHECK(lock->owner == 0);
+  CHECK_FALSE(ran_on);
 }
 
 TEST_CASE_METHOD(ThreadFixture, "a thread's records tell the guest what it asked for") {

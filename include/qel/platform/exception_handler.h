@@ -2,6 +2,9 @@
 
 #include <qel/types.h>
 
+#include <string>
+#include <utility>
+
 namespace qel::arch {
 
 struct alignas(16) HostVector {
@@ -47,6 +50,10 @@ class Exception {
     return access_violation_operation_;
   }
 
+  // A handler that cannot repair a fault but knows what it means describes it and returns false.
+  const std::string& description() const { return description_; }
+  void set_description(std::string description) { description_ = std::move(description); }
+
   u64& ModifyIntRegister(u32 index) {
     modified_int_registers_ |= u16(1u << index);
     return thread_context_->int_registers[index];
@@ -65,12 +72,15 @@ class Exception {
   u16 modified_xmm_registers_ = 0;
   u64 fault_address_ = 0;
   AccessViolationOperation access_violation_operation_ = AccessViolationOperation::kUnknown;
+  std::string description_;
 };
 
 // The process's fault handlers, at most eight. They run on the faulting thread, in the order of
 // their installation, until one returns true; the thread then resumes. A fault that none of them
-// takes goes on to whoever handled faults before. Handlers may lock, allocate and fault again,
-// because runtime code never touches guest memory while it holds a lock that they need.
+// takes enters the innermost SEH_TRY if it happened in guest code. Otherwise it ends the program
+// with its description, or without one goes on to whoever handled faults before. Handlers may lock,
+// allocate and fault again, because runtime code never touches guest memory while it holds a lock
+// that they need.
 //
 // Install and Uninstall are for set-up and shutdown and are not locked.
 class ExceptionHandler {

@@ -116,7 +116,9 @@ static_assert(offsetof(X_KERNEL_GLOBALS, tls_lock) == 592);
 // The processor as its running thread sees it; r13 of that thread holds the address.
 struct X_KPCR {
   be_u32 tls_static_address;
-  u8 unknown_04[0x14];
+  u8 unknown_04[0x8];
+  u8 dpc_process_type;  // replaces the process type while in_dpc is set
+  u8 unknown_0D[0xB];
   u8 current_irql;
   u8 unknown_19[0x17];
   be_u64 self;

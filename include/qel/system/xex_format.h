@@ -8,6 +8,8 @@
 // The container that the console's executables come in: a header with a directory of optional
 // records, and behind it the memory image of a program, which may be compressed and encrypted. The
 // loader reads it and `mkxex` writes it. All values are big-endian.
+#include <span>
+
 namespace qel::runtime {
 
 inline constexpr u32 kXex1Magic = 0x58455831;  // "XEX1"
@@ -149,6 +151,13 @@ struct xex2_opt_resource_info {
   // The entries follow.
 };
 static_assert(sizeof(xex2_opt_resource_info::Entry) == 16);
+
+inline std::span<const xex2_opt_resource_info::Entry> ResourceEntries(
+    const xex2_opt_resource_info& info) {
+  using Entry = xex2_opt_resource_info::Entry;
+  const std::size_t bytes = info.size > sizeof(info) ? info.size - sizeof(info) : 0;
+  return {reinterpret_cast<const Entry*>(&info + 1), bytes / sizeof(Entry)};
+}
 
 struct xex2_opt_execution_info {
   be_u32 media_id;

@@ -104,11 +104,11 @@ class XThread : public XObject {
   void AcquireMutantOnStartup(object_ref<XMutant> mutant);
 
   // APCs: guest routines that run on this thread when it starts or next waits alertably.
-  void EnqueueApc(u32 normal_routine, u32 normal_context, u32 argument1, u32 argument2);
+  X_STATUS EnqueueApc(u32 normal_routine, u32 normal_context, u32 argument1, u32 argument2);
   void LockApc();
   void UnlockApc(bool queue_user_apc);
-  // Only on this thread.
-  void DeliverAPCs();
+  // Only on this thread. Returns whether any APC was delivered.
+  bool DeliverAPCs();
   // APCs are not delivered inside a critical region.
   void EnterCriticalRegion();
   void LeaveCriticalRegion();

@@ -3,6 +3,11 @@
 #include <qel/types.h>
 
 #include <atomic>
+#include <utility>
+
+namespace qel::platform {
+class SehScope;
+}
 
 // Where a thread may be suspended or terminated by another one.
 //
@@ -18,6 +23,13 @@
 // instructions.
 namespace qel::thread {
 
+// The SEH_TRY scopes (qel/platform/seh.h) of the guest frames since the last host frame. Whatever
+// switches or cuts the stack saves and restores this.
+struct SehChain {
+  platform::SehScope* innermost = nullptr;
+  bool active = false;
+};
+
 namespace detail {
 
 // Touched by the thread itself and its own signal handler only. The access model spares the call
@@ -26,11 +38,17 @@ struct HostCodeState {
   std::atomic<u32> depth{1};
   // A request to stop came while the thread was in host code.
   std::atomic<bool> stop_pending{false};
+  // Guest spin locks that the thread holds. They defer suspension, but not termination. Changed
+  // only in host code.
+  u32 spin_locks = 0;
+  SehChain seh;
 };
 [[gnu::tls_model("initial-exec")]] extern constinit thread_local HostCodeState host_code;
 
 // Stays here while the thread is suspended; does not return when it is to end.
 void HonorStopRequests();
+// The same, except that a thread that holds a guest spin lock keeps a suspension pending.
+void HonorStopRequestsInGuestCode();
 
 inline void SetHostCodeDepth(u32 depth) {
   // The fences keep the compiler from moving host code out of its scope.
@@ -38,7 +56,7 @@ inline void SetHostCodeDepth(u32 depth) {
   host_code.depth.store(depth, std::memory_order_relaxed);
   std::atomic_signal_fence(std::memory_order_seq_cst);
   if (depth == 0 && host_code.stop_pending.load(std::memory_order_relaxed)) [[unlikely]] {
-    HonorStopRequests();
+    HonorStopRequestsInGuestCode();
   }
 }
 
@@ -46,7 +64,7 @@ inline void SetHostCodeDepth(u32 depth) {
 
 inline u32 HostCodeDepth() { return detail::host_code.depth.load(std::memory_order_relaxed); }
 
-// For stretches that are no scope, such as a guest's spin lock from acquiring to releasing.
+// For stretches that are no scope, such as guest code that runs with interrupts disabled.
 inline void EnterHostCode() { detail::SetHostCodeDepth(HostCodeDepth() + 1); }
 inline void LeaveHostCode() { detail::SetHostCodeDepth(HostCodeDepth() - 1); }
 
@@ -58,16 +76,23 @@ class HostCodeScope {
   HostCodeScope& operator=(const HostCodeScope&) = delete;
 };
 
-// Around a call of guest code from host code that holds no lock.
+// Around a call of guest code from host code that holds no lock. It hides the caller's SEH scopes,
+// because a fault must not skip host frames.
 class GuestCodeScope {
  public:
-  GuestCodeScope() : depth_(HostCodeDepth()) { detail::SetHostCodeDepth(0); }
-  ~GuestCodeScope() { detail::SetHostCodeDepth(depth_); }
+  GuestCodeScope() : depth_(HostCodeDepth()), seh_(std::exchange(detail::host_code.seh, {})) {
+    detail::SetHostCodeDepth(0);
+  }
+  ~GuestCodeScope() {
+    detail::SetHostCodeDepth(depth_);
+    detail::host_code.seh = seh_;
+  }
   GuestCodeScope(const GuestCodeScope&) = delete;
   GuestCodeScope& operator=(const GuestCodeScope&) = delete;
 
  private:
   const u32 depth_;
+  const SehChain seh_;
 };
 
 }  // namespace qel::thread

@@ -1,3 +1,4 @@
+#include <qel/logging.h>
 #include <qel/platform/exception_handler.h>
 #include <qel/thread/host_code.h>
 #include <signal.h>
@@ -6,6 +7,8 @@
 #include <algorithm>
 #include <cerrno>
 #include <iterator>
+
+#include "core/linux/seh_dispatch.h"
 
 namespace qel::arch {
 namespace {
@@ -75,6 +78,7 @@ Exception::AccessViolationOperation GetOperation(const ucontext_t& host) {
 
 bool CallHandlers(int signal, const siginfo_t& info, ucontext_t& host) {
   HostThreadContext context = ReadContext(host);
+  const bool in_guest_code = thread::HostCodeDepth() == 0;
   const thread::HostCodeScope host_code;
   Exception exception;
   if (signal == SIGSEGV) {
@@ -83,13 +87,15 @@ bool CallHandlers(int signal, const siginfo_t& info, ucontext_t& host) {
   } else {
     exception.InitializeIllegalInstruction(&context);
   }
-  for (const Slot& slot : slots) {
-    if (!slot.handler) return false;
-    if (slot.handler(&exception, slot.data)) {
-      WriteContext(exception, host);
-      return true;
-    }
+  const auto takes = [&](const Slot& slot) {
+    return slot.handler && slot.handler(&exception, slot.data);
+  };
+  if (std::ranges::any_of(slots, takes) ||
+      (in_guest_code && platform::DispatchToSehScope(exception))) {
+    WriteContext(exception, host);
+    return true;
   }
+  if (!exception.description().empty()) QEL_FATAL("{}", exception.description());
   return false;
 }
 

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "core/linux/stack.h"
@@ -39,6 +40,9 @@ thread_local std::vector<std::unique_ptr<HostFiber>> kept_fibers;
 [[gnu::noinline]] HostFiber* CurrentFiber() { return current_fiber; }
 [[gnu::noinline]] void SetCurrentFiber(HostFiber* fiber) { current_fiber = fiber; }
 [[gnu::noinline]] void SetDepth(u32 depth) { detail::SetHostCodeDepth(depth); }
+[[gnu::noinline]] SehChain ExchangeSehChain(SehChain chain) {
+  return std::exchange(detail::host_code.seh, chain);
+}
 
 [[noreturn]] void RunFiber() {
   ArriveOnNewStack();
@@ -80,8 +84,10 @@ void Fiber::SwitchTo(Fiber* fiber) {
   HostFiber* from = CurrentFiber();
   auto* to = static_cast<HostFiber*>(fiber);
   const u32 depth = HostCodeDepth();
+  const SehChain seh = ExchangeSehChain({});
   SetCurrentFiber(to);
   SwitchStack(from->position, to->position);
+  ExchangeSehChain(seh);
   SetDepth(depth);
 }
 

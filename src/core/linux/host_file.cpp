@@ -50,18 +50,32 @@ bool NameLess(const FileInfo& left, const FileInfo& right) {
   return a < b && !std::ranges::lexicographical_compare(b, a, less);
 }
 
+// Opens only regular files and folders. Opening a named pipe would otherwise block until somebody
+// opens its other end; O_NONBLOCK has no effect on the others.
+int OpenPlain(const std::filesystem::path& path, int flags) {
+  const int file = ::open(path.c_str(), flags | O_NONBLOCK | O_CLOEXEC, 0666);
+  if (file < 0) return file;
+  struct stat status;
+  if (::fstat(file, &status) == 0 && (S_ISREG(status.st_mode) || S_ISDIR(status.st_mode))) {
+    return file;
+  }
+  ::close(file);
+  errno = ENXIO;
+  return -1;
+}
+
 int OpenDescriptor(const std::filesystem::path& path, u32 access) {
   const bool reads = access & kReadRights;
   if (access & (kWriteRights | kAppendRight)) {
     // Who may only append does so wherever it says it writes.
     const int append = access & kWriteRights ? 0 : O_APPEND;
     const int mode = reads ? O_RDWR : O_WRONLY;
-    const int file = ::open(path.c_str(), mode | append | O_CLOEXEC);
+    const int file = OpenPlain(path, mode | append);
     if (file >= 0 || errno != EISDIR) return file;
   }
-  const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  const int file = OpenPlain(path, O_RDONLY);
   // Without any right to the data the file can still be asked about.
-  return file < 0 && !reads ? ::open(path.c_str(), O_PATH | O_CLOEXEC) : file;
+  return file < 0 && !reads ? OpenPlain(path, O_PATH) : file;
 }
 
 }  // namespace
@@ -81,8 +95,8 @@ std::filesystem::path GetUserFolder() {
 }
 
 bool CreateEmptyFile(const std::filesystem::path& path) {
-  FILE* file = OpenFile(path, "wb");
-  return file && std::fclose(file) == 0;
+  const int file = OpenPlain(path, O_WRONLY | O_CREAT | O_TRUNC);
+  return file >= 0 && ::close(file) == 0;
 }
 
 bool CreateParentFolder(const std::filesystem::path& path) {

@@ -148,7 +148,7 @@ class ChunkedWriter final : public ChunkedMappedMemoryWriter {
 std::unique_ptr<MappedMemory> MappedMemory::Open(const std::filesystem::path& path, Mode mode,
                                                  std::size_t offset, std::size_t length) {
   const int access = mode == Mode::kRead ? O_RDONLY : O_RDWR;
-  const int descriptor = ::open(path.c_str(), access | O_CLOEXEC);
+  const int descriptor = ::open(path.c_str(), access | O_NONBLOCK | O_CLOEXEC);
   if (descriptor < 0) return nullptr;
   auto mapping = std::make_unique<FileMapping>(descriptor, mode);
   if (!mapping->Map(offset, length, mode == Mode::kReadWrite)) return nullptr;

@@ -48,7 +48,7 @@ void OnStopSignal(int) {
   if (!thread) return;
   const int saved_errno = errno;
   if (HostCodeDepth() == 0) {
-    detail::HonorStopRequests();
+    detail::HonorStopRequestsInGuestCode();
   } else {
     detail::host_code.stop_pending.store(true, std::memory_order_relaxed);
     AnswerStopRequests(*thread);
@@ -250,6 +250,13 @@ void detail::HonorStopRequests() {
     if (thread.suspend_count == 0) return;
     FutexWait(thread.wakeups, wakeups);
   }
+}
+
+void detail::HonorStopRequestsInGuestCode() {
+  ThreadObject& thread = *current_thread;
+  if (host_code.spin_locks == 0 || thread.exit_requested) return HonorStopRequests();
+  host_code.stop_pending.store(true, std::memory_order_relaxed);
+  AnswerStopRequests(thread);
 }
 
 std::unique_ptr<Thread> Thread::Create(CreationParameters parameters,

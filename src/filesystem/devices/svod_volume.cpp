@@ -70,15 +70,20 @@ class SvodVolume {
   u64 FindMagic() {
     if (descriptor_.enhanced_layout) {
       if (HasMagic(0x2000)) {
+        QEL_LOG_INFO(log::fs, "SVOD uses an EGDF layout. Magic block present at 0x2000.");
         block_shift_ = 2;
         return 0x2000;
       }
       QEL_LOG_ERROR(log::fs, "SVOD uses an EGDF layout, but the magic block was not found.");
       return 0;
     }
-    if (HasMagic(0x12000)) return 0x12000;
+    if (HasMagic(0x12000)) {
+      LogXsfLayout();
+      return 0x12000;
+    }
     if (HasMagic(0xD000)) {
       if (single_file_) {
+        QEL_LOG_INFO(log::fs, "SVOD is a single file. Magic block present at 0xD000.");
         base_ = 0xB000;
       } else {
         QEL_LOG_ERROR(log::fs,
@@ -88,6 +93,19 @@ class SvodVolume {
     }
     QEL_LOG_ERROR(log::fs, "Could not locate SVOD magic block.");
     return 0;
+  }
+
+  // With or without the XSF header, the blocks are in the same places.
+  void LogXsfLayout() const {
+    std::array<u8, 3> header;
+    if (files_.Read(0, 0x2000, header) == header.size() &&
+        std::memcmp(header.data(), "XSF", header.size()) == 0) {
+      QEL_LOG_INFO(log::fs, "SVOD uses an XSF layout. Magic block present at 0x12000.");
+      QEL_LOG_INFO(log::fs, "Game was likely converted using a third-party tool.");
+    } else {
+      QEL_LOG_INFO(log::fs, "SVOD appears to use an XSF layout, but no header is present.");
+      QEL_LOG_INFO(log::fs, "SVOD magic block found at 0x12000");
+    }
   }
 
   bool HasMagic(u64 offset) const {

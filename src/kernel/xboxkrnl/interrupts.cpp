@@ -85,7 +85,7 @@ void KfLowerIrql_entry(u32 level) {
 QEL_EXPORT(KfLowerIrql)
 
 u32 KfAcquireSpinLock_entry(MappedPtr<X_KSPINLOCK> lock) {
-  return system::plKeKfAcquireSpinLock(current_ppc_context(), lock.host_address());
+  return system::AcquireSpinLockForGuest(current_ppc_context(), lock.host_address());
 }
 QEL_EXPORT(KfAcquireSpinLock)
 
@@ -96,7 +96,7 @@ void KfReleaseSpinLock_entry(MappedPtr<X_KSPINLOCK> lock, u32 previous_level) {
 QEL_EXPORT(KfReleaseSpinLock)
 
 void KeAcquireSpinLockAtRaisedIrql_entry(MappedPtr<X_KSPINLOCK> lock) {
-  system::plKeKfAcquireSpinLock(current_ppc_context(), lock.host_address(), false);
+  system::AcquireSpinLockForGuest(current_ppc_context(), lock.host_address(), false);
 }
 QEL_EXPORT(KeAcquireSpinLockAtRaisedIrql)
 

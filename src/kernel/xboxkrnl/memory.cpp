@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "kernel/xboxkrnl/guest_types.h"
+#include "kernel/xboxkrnl/module.h"
 
 // The guest's virtual and physical memory, and the kernel's pool.
 
@@ -115,6 +116,11 @@ bool CommitCleared(BaseHeap& heap, Range range, u32 protect) {
 BaseHeap* FindVirtualHeap(u32 address) {
   BaseHeap* const heap = GuestMemory().LookupHeap(address);
   return heap && heap->heap_type() == HeapType::kVirtual ? heap : nullptr;
+}
+
+Pool& GetPool() {
+  return static_cast<XboxkrnlModule&>(*system::kernel_state()->GetKernelModule("xboxkrnl.exe"))
+      .pool();
 }
 
 }  // namespace
@@ -264,11 +270,14 @@ u32 MmAllocatePhysicalMemoryEx_entry(u32 flags, u32 size, u32 protect, u32 lowes
   };
   u32 address;
   if (!heap->AllocRange(to_window(lowest_address), to_window(highest_address), size, alignment,
-                        kMemoryAllocationReserve | kMemoryAllocationCommit, kReadWrite, true,
+                        kMemoryAllocationReserve | kMemoryAllocationCommit, *access, true,
                         &address)) {
     return 0;
   }
   heap->QuerySize(address, &size);
+  // Allocated with its final protection, because the fault handler lets the guest write to any page
+  // that was allocated writable.
+  if (*access != kReadWrite) heap->Protect(address, size, kReadWrite);
   memory.Zero(address, size);
   if (*access != kReadWrite) heap->Protect(address, size, *access);
   return address;
@@ -394,19 +403,18 @@ X_STATUS MmQueryStatistics_entry(MappedPtr<X_MM_STATISTICS> out) {
 }
 QEL_EXPORT(MmQueryStatistics)
 
-// The pool gives whole pages, which suits the few and long-lived records that titles keep in it.
 u32 ExAllocatePoolTypeWithTag_entry(u32 size, u32 tag, u32 type) {
-  return GuestMemory().SystemHeapAlloc(size);
+  return GetPool().Allocate(size);
 }
 QEL_EXPORT(ExAllocatePoolTypeWithTag)
 
-u32 ExAllocatePoolWithTag_entry(u32 size, u32 tag) { return GuestMemory().SystemHeapAlloc(size); }
+u32 ExAllocatePoolWithTag_entry(u32 size, u32 tag) { return GetPool().Allocate(size); }
 QEL_EXPORT(ExAllocatePoolWithTag)
 
-u32 ExAllocatePool_entry(u32 size) { return GuestMemory().SystemHeapAlloc(size); }
+u32 ExAllocatePool_entry(u32 size) { return GetPool().Allocate(size); }
 QEL_EXPORT(ExAllocatePool)
 
-void ExFreePool_entry(u32 address) { GuestMemory().SystemHeapFree(address); }
+void ExFreePool_entry(u32 address) { GetPool().Free(address); }
 QEL_EXPORT(ExFreePool)
 
 // Stacks are known by their upper end.

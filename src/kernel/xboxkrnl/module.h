@@ -5,6 +5,8 @@
 
 #include <memory>
 
+#include "kernel/xboxkrnl/pool.h"
+
 namespace qel::kernel::xboxkrnl {
 
 struct Variables;
@@ -15,6 +17,8 @@ class XboxkrnlModule : public system::KernelModule {
   explicit XboxkrnlModule(system::KernelState* kernel_state);
   ~XboxkrnlModule() override;
 
+  Pool& pool() { return pool_; }
+
  private:
   void Publish(u16 ordinal, const void* variable);
   void RegisterObjectTypes();
@@ -22,6 +26,7 @@ class XboxkrnlModule : public system::KernelModule {
   void UpdateTimeStamps();
 
   Variables* const variables_;  // in guest memory
+  Pool pool_{memory()};
   // Null in tools.
   std::unique_ptr<thread::HighResolutionTimer> time_stamp_timer_;
 };

@@ -116,10 +116,21 @@ QEL_EXPORT(KeSetPriorityThread)
 u32 KeSetDisableBoostThread_entry(MappedPtr<void> record, u32 disabled) { return 0; }
 QEL_EXPORT(KeSetDisableBoostThread)
 
-u32 KeGetCurrentProcessType_entry() { return system::kernel_state()->process_type(); }
+// A DPC runs on a borrowed thread, so its process type is the processor's.
+u32 KeGetCurrentProcessType_entry() {
+  const auto* pcr = FromGuest<const system::X_KPCR>(runtime::current_ppc_context()->r13.u32);
+  return pcr->in_dpc ? pcr->dpc_process_type : system::kernel_state()->process_type();
+}
 QEL_EXPORT(KeGetCurrentProcessType)
 
-void KeSetCurrentProcessType_entry(u32 type) { system::kernel_state()->set_process_type(type); }
+void KeSetCurrentProcessType_entry(u32 type) {
+  auto* pcr = FromGuest<system::X_KPCR>(runtime::current_ppc_context()->r13.u32);
+  if (pcr->in_dpc) {
+    pcr->dpc_process_type = static_cast<u8>(type);
+  } else {
+    system::kernel_state()->set_process_type(type);
+  }
+}
 QEL_EXPORT(KeSetCurrentProcessType)
 
 X_STATUS NtYieldExecution_entry() {
@@ -194,8 +205,7 @@ X_STATUS NtQueueApcThread_entry(u32 handle, u32 routine, u32 context, u32 argume
                                 u32 argument2) {
   const auto thread = LookupObject<XThread>(handle);
   if (!thread) return status::kInvalidHandle;
-  thread->EnqueueApc(routine, context, argument1, argument2);
-  return status::kSuccess;
+  return thread->EnqueueApc(routine, context, argument1, argument2);
 }
 QEL_EXPORT(NtQueueApcThread)
 

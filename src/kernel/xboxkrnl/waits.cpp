@@ -1,9 +1,12 @@
+#include <qel/chrono/clock.h>
 #include <qel/ppc/export.h>
 #include <qel/status.h>
 #include <qel/system/xthread.h>
 
+#include <algorithm>
 #include <array>
 #include <span>
+#include <utility>
 
 #include "kernel/xboxkrnl/calls.h"
 #include "kernel/xboxkrnl/guest_types.h"
@@ -32,14 +35,24 @@ class Timeout {
 };
 
 // An alertable wait is where a thread runs the calls that are queued for it: what is there already
-// before the wait, and what ends the wait after it.
+// before the wait, and what ends the wait after it. The wake-up for an APC can outlive its
+// delivery, so a wait that delivered nothing continues with the remaining time. The wake-up at the
+// end of a title never gets here: the wait itself ends the thread.
 template <typename Wait>
-X_STATUS DeliverAround(u32 alertable, Wait wait) {
+X_STATUS DeliverAround(u32 alertable, const u64* timeout, Wait wait) {
   XThread* const thread = XThread::GetCurrentThread();
-  if (alertable && thread) thread->DeliverAPCs();
-  const X_STATUS result = wait();
-  if (result == status::kUserApc && thread) thread->DeliverAPCs();
-  return result;
+  if (!alertable || !thread) return wait(timeout);
+  const bool delivered_before = thread->DeliverAPCs();
+  const u64 start = chrono::Clock::QueryGuestSystemTime();
+  u64 remaining = timeout ? *timeout : 0;
+  while (true) {
+    const X_STATUS result = wait(timeout ? &remaining : nullptr);
+    if (result != status::kUserApc || thread->DeliverAPCs() || delivered_before) return result;
+    if (timeout && static_cast<i64>(*timeout) < 0) {
+      // A relative time-out is negative. Once the sum is not, it counts as expired.
+      remaining = *timeout + (std::max(chrono::Clock::QueryGuestSystemTime(), start) - start);
+    }
+  }
 }
 
 // `look_up(i)` gives the object at that place, or null.
@@ -47,14 +60,14 @@ template <typename LookUp>
 X_STATUS WaitForObjects(u32 count, LookUp look_up, u32 wait_type, u32 wait_reason, u32 wait_mode,
                         u32 alertable, const u64* timeout) {
   if (count == 0 || count > kMaximumCount) return status::kInvalidParameter;
-  return DeliverAround(alertable, [&] {
+  return DeliverAround(alertable, timeout, [&](const u64* remaining) {
     std::array<object_ref<XObject>, kMaximumCount> objects;
     for (u32 i = 0; i < count; ++i) {
       objects[i] = look_up(i);
       if (!objects[i]) return status::kInvalidParameter;
     }
     return XObject::WaitMultiple(std::span(objects).first(count), wait_type, wait_reason, wait_mode,
-                                 alertable, timeout);
+                                 alertable, remaining);
   });
 }
 
@@ -62,30 +75,30 @@ X_STATUS WaitForObjects(u32 count, LookUp look_up, u32 wait_type, u32 wait_reaso
 
 X_STATUS KeDelayExecutionThread_entry(u32 processor_mode, u32 alertable,
                                       MappedPtr<be_u64> interval) {
-  return DeliverAround(alertable, [&] {
+  const u64 time = *interval;
+  return DeliverAround(alertable, &time, [&](const u64* remaining) {
     return XThread::GetCurrentThread()->Delay(processor_mode, alertable,
-                                              static_cast<i64>(u64{*interval}));
+                                              static_cast<i64>(*remaining));
   });
 }
 QEL_EXPORT(KeDelayExecutionThread)
 
 X_STATUS KeWaitForSingleObject_entry(MappedPtr<void> record, u32 wait_reason, u32 processor_mode,
                                      u32 alertable, MappedPtr<be_u64> timeout) {
-  return DeliverAround(alertable, [&] {
+  return DeliverAround(alertable, Timeout(timeout).get(), [&](const u64* remaining) {
     auto object = XObject::GetNativeObject(system::kernel_state(), record.host_address());
     if (!object) return status::kInvalidParameter;
-    return XObject::WaitFor(std::move(object), wait_reason, processor_mode, alertable,
-                            Timeout(timeout).get());
+    return XObject::WaitFor(std::move(object), wait_reason, processor_mode, alertable, remaining);
   });
 }
 QEL_EXPORT(KeWaitForSingleObject)
 
 X_STATUS NtWaitForSingleObjectEx_entry(u32 handle, u32 wait_mode, u32 alertable,
                                        MappedPtr<be_u64> timeout) {
-  return DeliverAround(alertable, [&] {
+  return DeliverAround(alertable, Timeout(timeout).get(), [&](const u64* remaining) {
     auto object = system::kernel_state()->object_table()->LookupObject(handle);
     if (!object) return status::kInvalidHandle;
-    return XObject::WaitFor(std::move(object), 0, wait_mode, alertable, Timeout(timeout).get());
+    return XObject::WaitFor(std::move(object), 0, wait_mode, alertable, remaining);
   });
 }
 QEL_EXPORT(NtWaitForSingleObjectEx)
@@ -120,13 +133,18 @@ QEL_EXPORT(NtWaitForMultipleObjectsEx)
 
 X_STATUS NtSignalAndWaitForSingleObjectEx_entry(u32 signal_handle, u32 wait_handle, u32 wait_mode,
                                                 u32 alertable, MappedPtr<be_u64> timeout) {
-  return DeliverAround(alertable, [&] {
+  bool signalled = false;
+  return DeliverAround(alertable, Timeout(timeout).get(), [&](const u64* remaining) {
     system::util::ObjectTable* const table = system::kernel_state()->object_table();
-    auto signal_object = table->LookupObject(signal_handle);
     auto wait_object = table->LookupObject(wait_handle);
-    if (!signal_object || !wait_object) return status::kInvalidHandle;
+    if (!wait_object) return status::kInvalidHandle;
+    if (std::exchange(signalled, true)) {
+      return XObject::WaitFor(std::move(wait_object), 0, wait_mode, alertable, remaining);
+    }
+    auto signal_object = table->LookupObject(signal_handle);
+    if (!signal_object) return status::kInvalidHandle;
     return XObject::SignalAndWait(std::move(signal_object), std::move(wait_object), 0, wait_mode,
-                                  alertable, Timeout(timeout).get());
+                                  alertable, remaining);
   });
 }
 QEL_EXPORT(NtSignalAndWaitForSingleObjectEx)

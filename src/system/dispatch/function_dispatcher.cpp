@@ -1,6 +1,8 @@
 #include <qel/logging.h>
+#include <qel/platform/exception_handler.h>
 #include <qel/system/function_dispatcher.h>
 #include <qel/system/mmio_handler.h>
+#include <qel/system/thread_state.h>
 #include <qel/system/xmemory.h>
 #include <qel/thread/host_code.h>
 #include <unwind.h>
@@ -29,6 +31,19 @@ Range CodeWithThunks(u32 code_base, u32 code_size) {
   return {code_base, u64{code_base} + code_size + FunctionDispatcher::kThunkReserveSize};
 }
 
+// An export sees a null guest pointer as a null host pointer, which is outside guest memory.
+bool DescribeNullAccess(arch::Exception* exception, void*) {
+  constexpr u64 kNullRegionSize = 0x10000;
+  ThreadState* const state = ThreadState::Get();
+  if (state && exception->code() == arch::Exception::Code::kAccessViolation &&
+      exception->fault_address() < kNullRegionSize) {
+    exception->set_description(
+        fmt::format("Null pointer access in a call from guest thread {}, link register 0x{:08X}",
+                    state->thread_id(), static_cast<u32>(state->context()->lr)));
+  }
+  return false;
+}
+
 }  // namespace
 
 FunctionDispatcher* FunctionDispatcher::instance_ = nullptr;
@@ -37,9 +52,11 @@ FunctionDispatcher::FunctionDispatcher(memory::Memory* memory, ExportResolver* e
     : memory_(memory), export_resolver_(export_resolver) {
   instance_ = this;
   if (auto* handler = MMIOHandler::global_handler()) handler->set_code_namer(NameRunningFunction);
+  arch::ExceptionHandler::Install(DescribeNullAccess, this);
 }
 
 FunctionDispatcher::~FunctionDispatcher() {
+  arch::ExceptionHandler::Uninstall(DescribeNullAccess, this);
   if (auto* handler = MMIOHandler::global_handler()) handler->set_code_namer(nullptr);
   if (instance_ == this) instance_ = nullptr;
 }

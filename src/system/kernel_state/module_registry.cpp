@@ -98,6 +98,7 @@ object_ref<XModule> KernelState::GetModule(std::string_view name, bool user_only
   const filesystem::Entry* entry = is_path ? file_system_->ResolvePath(name) : nullptr;
   const std::string path(entry ? entry->absolute_path() : name);
   const auto lock = global_critical_region::Acquire();
+  if (executable_module_ && executable_module_->Matches(path)) return executable_module_;
   const auto found = std::ranges::find_if(
       user_modules_, [&](const object_ref<UserModule>& module) { return module->Matches(path); });
   return found == user_modules_.end() ? nullptr : object_ref<XModule>(*found);

@@ -5,11 +5,11 @@
 #include <qel/system/thread_state.h>
 #include <qel/system/xevent.h>
 #include <qel/system/xmemory.h>
+#include <qel/system/xoverlapped.h>
 #include <qel/system/xthread.h>
 #include <qel/thread/mutex.h>
 #include <qel/thread/thread.h>
 
-#include <atomic>
 #include <chrono>
 #include <exception>
 #include <utility>
@@ -26,12 +26,6 @@ constexpr u32 kDispatchStackSize = 0x20000;
 // Titles expect that such calls take a while, and some read the result only when it comes late.
 constexpr std::chrono::milliseconds kDeferredDelay(100);
 
-// A title may read the result without waiting for anything, so it becomes visible after the rest.
-void PublishResult(XAM_OVERLAPPED* overlapped, u32 result) {
-  std::atomic_ref(reinterpret_cast<u32&>(overlapped->result))
-      .store(byte_swap(result), std::memory_order_release);
-}
-
 u32 CallingThreadHandle() { return XThread::IsInThread() ? XThread::GetCurrentThreadHandle() : 0; }
 
 }  // namespace
@@ -42,13 +36,13 @@ void KernelState::CompleteOverlapped(u32 overlapped, u32 result) {
 
 void KernelState::CompleteOverlappedEx(u32 overlapped, u32 result, u32 extended_error, u32 length) {
   auto* record = memory_->TranslateVirtual<XAM_OVERLAPPED*>(overlapped);
-  const u32 event_handle = record->event;
-  const u32 thread_handle = record->context;
-  const u32 routine = record->completion_routine;
-  record->extended_error = extended_error;
-  record->length = length;
+  const u32 event_handle = XOverlappedGetEvent(record);
+  const u32 thread_handle = XOverlappedGetContext(record);
+  const u32 routine = XOverlappedGetCompletionRoutine(record);
+  XOverlappedSetExtendedError(record, extended_error);
+  XOverlappedSetLength(record, length);
   // From here on the record may be gone.
-  PublishResult(record, result);
+  XOverlappedSetResult(record, result);
   if (const auto event = object_table_.LookupObject<XEvent>(event_handle)) event->Set(0, false);
   if (!routine) return;
   if (const auto thread = object_table_.LookupObject<XThread>(thread_handle)) {
@@ -62,7 +56,8 @@ void KernelState::CompleteOverlappedImmediate(u32 overlapped, u32 result) {
 
 void KernelState::CompleteOverlappedImmediateEx(u32 overlapped, u32 result, u32 extended_error,
                                                 u32 length) {
-  memory_->TranslateVirtual<XAM_OVERLAPPED*>(overlapped)->context = CallingThreadHandle();
+  XOverlappedSetContext(memory_->TranslateVirtual<XAM_OVERLAPPED*>(overlapped),
+                        CallingThreadHandle());
   CompleteOverlappedEx(overlapped, result, extended_error, length);
 }
 
@@ -100,8 +95,8 @@ void KernelState::CompleteOverlappedDeferredEx(Completion completion, u32 overla
   QEL_LOG_DEBUG(log::sys, "CompleteOverlappedDeferredEx: queuing for overlapped {:08X}",
                 overlapped);
   auto* record = memory_->TranslateVirtual<XAM_OVERLAPPED*>(overlapped);
-  record->context = CallingThreadHandle();
-  PublishResult(record, error::kIoPending);
+  XOverlappedSetContext(record, CallingThreadHandle());
+  XOverlappedSetResult(record, error::kIoPending);
   auto complete = [=, this, completion = std::move(completion), pre = std::move(pre),
                    post = std::move(post)] {
     QEL_LOG_DEBUG(log::sys, "Deferred overlapped {:08X}: running pre_callback", overlapped);

@@ -1,14 +1,12 @@
 #include <qel/logging.h>
 #include <qel/system/kernel_state.h>
-#include <qel/system/xevent.h>
 #include <qel/system/xmemory.h>
-#include <qel/system/xmutant.h>
 #include <qel/system/xsemaphore.h>
 #include <qel/system/xthread.h>
-#include <qel/system/xtimer.h>
 #include <qel/thread/fiber.h>
 #include <qel/thread/mutex.h>
 #include <qel/thread/thread.h>
+#include <qel/thread/wait.h>
 
 #include <algorithm>
 #include <chrono>
@@ -18,6 +16,17 @@
 namespace qel::system {
 
 using thread::global_critical_region;
+
+namespace {
+
+// The threads that the calling thread is ending. One of them may terminate the caller meanwhile,
+// which drops its frames but still destroys its thread-local objects.
+std::vector<object_ref<XThread>>& ThreadsBeingEnded() {
+  thread_local std::vector<object_ref<XThread>> threads;
+  return threads;
+}
+
+}  // namespace
 
 void KernelState::RegisterThread(XThread* thread) {
   const auto lock = global_critical_region::Acquire();
@@ -62,14 +71,14 @@ void KernelState::TerminateTitle() {
   constexpr u32 kPatienceMs = 200;
   QEL_LOG_DEBUG(log::sys, "KernelState::TerminateTitle");
   terminating_title_ = true;
-  {
-    std::vector<object_ref<XThread>> threads = GetExecutingGuestThreads();
-    std::erase_if(threads, [](const auto& thread) { return !thread->is_running(); });
-    SignalAllWaitableObjects();
-    // Ends their alertable waits.
-    for (const auto& thread : threads) thread->thread()->QueueUserCallback([] {});
-    WaitForThreadsToExit(threads, kPatienceMs);
-  }
+  std::vector<object_ref<XThread>>& threads = ThreadsBeingEnded();
+  threads = GetExecutingGuestThreads();
+  std::erase_if(threads, [](const auto& thread) { return !thread->is_running(); });
+  SignalAllWaitableObjects();
+  // Ends their alertable waits.
+  for (const auto& thread : threads) thread->thread()->QueueUserCallback([] {});
+  WaitForThreadsToExit(threads, kPatienceMs);
+  threads.clear();
   {
     const auto lock = global_critical_region::Acquire();
     std::erase_if(threads_by_id_,
@@ -84,24 +93,26 @@ void KernelState::TerminateTitle() {
   current->Terminate(0);
 }
 
+// Signals the host objects and leaves the guest records alone: an object outlives a record that
+// the guest owns, and that memory may be unmapped or hold other data by now.
 void KernelState::SignalAllWaitableObjects() {
   for (const object_ref<XObject>& object : object_table_.GetAllObjects()) {
+    thread::WaitHandle* const handle = object->GetWaitHandle();
     // A thread may be just about to initialize it.
-    if (!object->GetWaitHandle()) continue;
+    if (!handle) continue;
     switch (object->type()) {
       case XObject::Type::kEvent:
-        static_cast<XEvent&>(*object).Set(0, false);
+        static_cast<thread::Event*>(handle)->Set();
         break;
       case XObject::Type::kMutant:
-        if (XThread::IsInThread()) static_cast<XMutant&>(*object).ReleaseMutant(0, false, false);
+        if (XThread::IsInThread()) static_cast<thread::Mutant*>(handle)->Release();
         break;
-      case XObject::Type::kSemaphore: {
-        auto& semaphore = static_cast<XSemaphore&>(*object);
-        semaphore.ReleaseSemaphore(semaphore.maximum_count(), nullptr);
+      case XObject::Type::kSemaphore:
+        static_cast<thread::Semaphore*>(handle)->Release(
+            static_cast<XSemaphore&>(*object).maximum_count(), nullptr);
         break;
-      }
       case XObject::Type::kTimer:
-        static_cast<XTimer&>(*object).Cancel();
+        static_cast<thread::Timer*>(handle)->Cancel();
         break;
       default:
         break;
@@ -120,7 +131,7 @@ void KernelState::WaitForThreadsToExit(const std::vector<object_ref<XThread>>& t
 }
 
 void KernelState::TerminateGuestThreads() {
-  std::vector<object_ref<XThread>> threads;
+  std::vector<object_ref<XThread>>& threads = ThreadsBeingEnded();
   // A thread may start others until it ends itself.
   while (!(threads = GetExecutingGuestThreads()).empty()) {
     for (const auto& thread : threads) thread->Terminate(0);

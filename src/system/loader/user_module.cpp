@@ -29,7 +29,11 @@ class ImageFile {
   X_STATUS Open(filesystem::Entry* entry) {
     if (entry->can_map()) {
       mapping_ = entry->OpenMapped(memory::MappedMemory::Mode::kRead, 0, 0);
-      if (!mapping_) return status::kUnsuccessful;
+      if (!mapping_) {
+        QEL_LOG_ERROR(log::sys, "Cannot load {}: the file {}", entry->absolute_path(),
+                      entry->size() == 0 ? "is empty" : "cannot be read");
+        return status::kUnsuccessful;
+      }
       bytes_ = {mapping_->data(), mapping_->size()};
       return status::kSuccess;
     }
@@ -194,9 +198,7 @@ X_STATUS UserModule::GetSection(std::string_view name, u32* address_out, u32* si
   if (!xex_ || !xex_->GetOptHeader(xex2_header_keys::kResourceInfo, &resources)) {
     return status::kNotFound;
   }
-  const std::size_t size = std::max<std::size_t>(resources->size, sizeof(*resources));
-  const std::span entries(reinterpret_cast<const Entry*>(resources + 1),
-                          (size - sizeof(*resources)) / sizeof(Entry));
+  const std::span entries = ResourceEntries(*resources);
   const auto entry = std::ranges::find_if(entries, [&](const Entry& entry) {
     return string::utf8_equal_z({entry.name, sizeof(entry.name)}, name);
   });

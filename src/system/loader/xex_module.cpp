@@ -41,6 +41,25 @@ std::vector<std::string_view> SplitNames(std::span<const u8> table) {
   return names;
 }
 
+// Names the header record that points outside the image; empty when none does.
+std::string_view FindStrayRecord(const XexModule& module) {
+  const auto is_inside = [&](u32 address, u32 size) {
+    return size == 0 || u64{address - module.base_address()} + size <= module.image_size();
+  };
+  const xex2_opt_resource_info* resources;
+  if (module.GetOptHeader(xex2_header_keys::kResourceInfo, &resources)) {
+    for (const xex2_opt_resource_info::Entry& entry : ResourceEntries(*resources)) {
+      if (!is_inside(entry.address, entry.size)) return "a resource";
+    }
+  }
+  const xex2_opt_tls_info* tls;
+  if (module.GetOptHeader(xex2_header_keys::kTlsInfo, &tls) &&
+      !is_inside(tls->raw_data_address, std::min<u32>(tls->data_size, tls->raw_data_size))) {
+    return "the thread-local data";
+  }
+  return {};
+}
+
 }  // namespace
 
 XexModule::XexModule(FunctionDispatcher* dispatcher)
@@ -106,7 +125,11 @@ bool XexModule::Decrypt(std::span<u8> data) const {
 
 bool XexModule::LoadContinue() {
   if (is_patch()) return true;
-  if (!unplaced_image_.data || !PlaceImage()) return false;
+  if (!unplaced_image_.data) return false;
+  if (const std::string_view record = FindStrayRecord(*this); !record.empty()) {
+    return Fail(fmt::format("the header is damaged: {} is outside the image", record));
+  }
+  if (!PlaceImage()) return false;
   if (ReadProgramHeader() && SetupLibraryImports()) return true;
   Unload();
   return false;

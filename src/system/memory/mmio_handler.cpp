@@ -158,10 +158,12 @@ bool MMIOHandler::ExceptionCallback(Exception* exception) {
     return true;
   }
   const bool is_physical = address >= physical_membase_;
-  QEL_FATAL("Invalid {} {} address 0x{:08X}{}", is_write ? "write to" : "read from",
-            is_physical ? "physical" : "guest",
-            is_physical ? u32(address - physical_membase_) : guest_address,
-            code_namer_ ? " by " + code_namer_() : "");
+  exception->set_description(
+      fmt::format("Invalid {} {} address 0x{:08X}{}", is_write ? "write to" : "read from",
+                  is_physical ? "physical" : "guest",
+                  is_physical ? u32(address - physical_membase_) : guest_address,
+                  code_namer_ ? " by " + code_namer_() : ""));
+  return false;
 }
 
 // Does what the faulting instruction wanted, and lets the thread go on behind it.

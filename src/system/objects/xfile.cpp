@@ -76,7 +76,10 @@ X_STATUS XFile::Read(u32 guest_buffer, u32 length, u64 offset, u32* bytes_read, 
 
 X_STATUS XFile::ReadToGuest(u32 guest_buffer, u32 length, u64 offset, u64* bytes_read) {
   const memory::BaseHeap* const heap = FindHeap(*memory(), guest_buffer, length);
-  if (!heap) return status::kAccessViolation;
+  if (!heap || (length != 0 && heap->QueryRangeAccess(guest_buffer, guest_buffer + length - 1) !=
+                                   memory::PageAccess::kReadWrite)) {
+    return status::kAccessViolation;
+  }
   u8* const buffer = memory()->TranslateVirtual(guest_buffer);
   if (heap->heap_type() != memory::HeapType::kPhysical) {
     return file_->ReadSync({buffer, length}, offset, bytes_read);

@@ -1,5 +1,6 @@
 #include <qel/logging.h>
 #include <qel/perf/counter.h>
+#include <qel/status.h>
 #include <qel/system/apc.h>
 #include <qel/system/function_dispatcher.h>
 #include <qel/system/guest_records.h>
@@ -88,12 +89,12 @@ class XThread::ApcLock {
   const u32 irql_;
 };
 
-void XThread::EnqueueApc(u32 normal_routine, u32 normal_context, u32 argument1, u32 argument2) {
+X_STATUS XThread::EnqueueApc(u32 normal_routine, u32 normal_context, u32 argument1, u32 argument2) {
   const u32 address = memory()->SystemHeapAlloc(sizeof(XAPC));
   if (!address) {
     QEL_LOG_WARN(log::sys, "EnqueueApc: allocation failed (thid={}, normal={:08X})", thread_id_,
                  normal_routine);
-    return;
+    return status::kNoMemory;
   }
   auto* apc = memory()->TranslateVirtual<XAPC*>(address);
   plKeInitializeApc(apc, guest_object(), kRuntimeKernelRoutine, kRuntimeRundownRoutine,
@@ -102,13 +103,14 @@ void XThread::EnqueueApc(u32 normal_routine, u32 normal_context, u32 argument1, 
   PPCContext* context = (caller ? caller : thread_state_.get())->context();
   if (plKeInsertQueueApc(apc, argument1, argument2, 0, context)) {
     WakeForApc();
-    return;
+    return status::kSuccess;
   }
   memory()->SystemHeapFree(address);
   QEL_LOG_ERROR(log::sys,
                 "EnqueueApc: queue rejected (thid={}, normal={:08X}, ctx={:08X}, arg1={:08X}, "
                 "arg2={:08X})",
                 thread_id_, normal_routine, normal_context, argument1, argument2);
+  return status::kUnsuccessful;
 }
 
 // The callback has nothing to do: that there is one ends the thread's alertable wait, and the
@@ -140,13 +142,16 @@ u32 XThread::TakeFirstApc(u32 processor_mode) {
   return address;
 }
 
-void XThread::DeliverAPCs() {
+bool XThread::DeliverAPCs() {
+  bool delivered = false;
   while (record()->critical_regions == 0) {
     const u32 apc_address = TakeFirstApc(kUserMode);
-    if (!apc_address) return;
+    if (!apc_address) break;
     perf::IncrementCounter(perf::CounterId::kApcQueueDepth);
     Deliver(apc_address);
+    delivered = true;
   }
+  return delivered;
 }
 
 void XThread::Deliver(u32 apc_address) {

@@ -3,6 +3,7 @@
 #include <qel/system/kernel_state.h>
 #include <qel/system/spin_lock.h>
 #include <qel/system/xmemory.h>
+#include <qel/system/xthread.h>
 #include <qel/thread/host_code.h>
 #include <qel/thread/thread.h>
 
@@ -32,9 +33,9 @@ bool TryAcquire(X_KSPINLOCK* lock, u32 owner) {
   return Word(lock).compare_exchange_strong(free, owner, std::memory_order_acquire);
 }
 
-// A lock whose holder has ended is never released, and a waiter can be neither terminated nor
-// joined. So while the title ends, a waiter goes on without the lock once a live holder would long
-// have released it.
+// A lock whose holder has ended is never released, and a waiter inside the runtime or an interrupt
+// can be neither terminated nor joined. So while the title ends, it goes on without the lock once a
+// live holder would long have released it.
 void Acquire(X_KSPINLOCK* lock, u32 owner) {
   using Clock = std::chrono::steady_clock;
   constexpr auto kPatience = std::chrono::milliseconds(200);
@@ -48,31 +49,47 @@ void Acquire(X_KSPINLOCK* lock, u32 owner) {
   }
 }
 
+u32 RaiseIrql(const PPCContext& context, bool raise) {
+  return raise ? std::exchange(Processor(context)->current_irql, kDispatchLevel) : 0;
+}
+
 }  // namespace
 
 u32 plKeKfAcquireSpinLock(PPCContext* context, X_KSPINLOCK* lock, bool raise) {
-  const u32 previous_irql =
-      raise ? std::exchange(Processor(*context)->current_irql, kDispatchLevel) : 0;
-  // Before the first attempt, because a thread that stopped right behind it would keep the lock.
-  thread::EnterHostCode();
+  const thread::HostCodeScope host_code;
+  const u32 previous_irql = RaiseIrql(*context, raise);
   Acquire(lock, byte_swap(context->r13.u32));
+  ++thread::detail::host_code.spin_locks;
+  return previous_irql;
+}
+
+u32 AcquireSpinLockForGuest(PPCContext* context, X_KSPINLOCK* lock, bool raise) {
+  // More than the export's own scope means an interrupt, which holds the global critical region.
+  if (thread::HostCodeDepth() > 1) return plKeKfAcquireSpinLock(context, lock, raise);
+  const u32 previous_irql = RaiseIrql(*context, raise);
+  while (!plKeTryToAcquireSpinLock(context, lock)) {
+    XThread::CheckTitleTermination();
+    const thread::GuestCodeScope stoppable;
+    thread::MaybeYield();
+  }
   return previous_irql;
 }
 
 bool plKeTryToAcquireSpinLock(PPCContext* context, X_KSPINLOCK* lock) {
-  thread::EnterHostCode();
+  const thread::HostCodeScope host_code;
   const bool acquired = TryAcquire(lock, byte_swap(context->r13.u32));
-  if (!acquired) thread::LeaveHostCode();
+  if (acquired) ++thread::detail::host_code.spin_locks;
   return acquired;
 }
 
 void plKeKfReleaseSpinLock(PPCContext* context, X_KSPINLOCK* lock, u32 previous_irql, bool lower) {
+  const thread::HostCodeScope host_code;
   Word(lock).store(0, std::memory_order_release);
   if (lower && previous_irql <= kApcLevel) {
     Processor(*context)->current_irql = static_cast<u8>(previous_irql);
   }
-  // Guest code may release what it never acquired. The caller's own scope stays.
-  if (thread::HostCodeDepth() > 1) thread::LeaveHostCode();
+  // Guest code may release what it never acquired.
+  if (u32& held = thread::detail::host_code.spin_locks; held > 0) --held;
 }
 
 }  // namespace qel::system

@@ -312,6 +312,7 @@ void XThread::Execute() {
   PPCFunc* function = kernel_state()->function_dispatcher()->GetFunction(target);
   if (!function) {
     QEL_LOG_ERROR(log::sys, "XThread::Execute - No function registered at {:08X}", target);
+    SetExitStatus(static_cast<int>(status::kEntryPointNotFound));
     return;
   }
   PPCContext& context = *thread_state_->context();

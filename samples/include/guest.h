@@ -54,7 +54,7 @@ static inline char* guest_thread_data(void) {
 
 // Output.
 void OutputDebugStringA(const char* text);
-u32 DbgPrint(const char* format, u32 a, u32 b, u32 c, u32 d);
+u32 DbgPrint(const char* format, ...);  // at most seven 32-bit arguments
 
 // Threads. A thread that is created suspended waits for NtResumeThread. With `startup` it begins
 // there, with `start` and `context` as arguments.

@@ -73,3 +73,34 @@ SWITCH switch_by_address, ADDRESSES
 SWITCH switch_by_scaled_byte, SCALED_BYTES
 SWITCH switch_by_byte, BYTES
 SWITCH switch_by_halfword, HALFWORDS
+
+/* Three that mislead an analysis. Here the index register is overwritten before the jump. */
+.macro INDEX_OVERWRITTEN
+  ADDRESSES
+  extsw 3,12
+.endm
+/* The table's register is also set on a path that never reaches the jump. */
+.macro DEAD_END
+  TABLE .long, 1f, 2f, 3f, 2f, 1f
+  cmpw 3,3
+  beq 5f
+  TABLE .long, 3f, 3f, 1f, 1f, 3f
+  blr
+5:
+  slwi 0,3,2
+  lwzx 0,12,0
+  mtctr 0
+.endm
+SWITCH switch_without_index, INDEX_OVERWRITTEN
+SWITCH switch_past_dead_end, DEAD_END
+
+/* int call_handler(int index): a tail call through an array that the program changes. */
+.globl call_handler
+.type call_handler,@function
+call_handler:
+  LOAD_ADDRESS 11, switch_handlers
+  slwi 10,3,2
+  lwzx 11,10,11
+  mtctr 11
+  bctr
+.size call_handler,.-call_handler

@@ -103,8 +103,6 @@ constexpr Field kFields[] = {
     {LIA,    Kind::kAbsoluteTarget, {{{2, 24}}}, 2},
     {BDA,    Kind::kAbsoluteTarget, {{{2, 14}}}, 2},
     {RB_RT,  Kind::kRepeated},
-    {BA_BT,  Kind::kRepeated},
-    {BB_BA,  Kind::kRepeated},
 };
 // clang-format on
 
@@ -112,7 +110,7 @@ static_assert([] {
   for (u32 i = 0; i < std::size(kFields); ++i) {
     if (kFields[i].operand != static_cast<Operand>(i)) return false;
   }
-  return kFields[std::size(kFields) - 1].operand == BB_BA;
+  return kFields[std::size(kFields) - 1].operand == RB_RT;
 }());
 
 u32 Value(const Field& field, u32 word, u32 address) {

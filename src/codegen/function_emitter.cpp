@@ -120,6 +120,7 @@ class FunctionEmitter {
            function_.generatedName(environment_.entry_point));
     AppendLocals(text, builder_.locals);
     if (seh) {
+      if (seh->frame_size != 0) text += "\tconst uint32_t entry_r1 = ctx.r1.u32;\n";
       text += "\tSEH_TRY {\n";
       text += Indent(body_ + "\t}\n\n");
     } else {
@@ -271,6 +272,12 @@ class FunctionEmitter {
            "\t\t\tQELLOG_WARN(\"SEH exception caught in sub_{:08X}\");\n",
            function_.address);
     if (seh.frame_size != 0) {
+      // A callee may have changed r31, and after a fault the context may lack the latest r1 and
+      // r31.
+      Append(body_,
+             "\t\t\t{0}.u64 = entry_r1 - {1};\n"
+             "\t\t\tif (ctx.r1.u32 > {0}.u32) ctx.r1.u64 = {0}.u64;\n",
+             builder_.gpr(31), seh.frame_size);
       Append(body_, "\t\t\t{}.s64 = {}.s64 + {};  // Establisher frame pointer\n", builder_.gpr(12),
              builder_.gpr(31), seh.frame_size);
     }

@@ -51,6 +51,10 @@ bool Sets(const DecodedInstruction& insn, u32 number) {
          Ra(insn) == number;
 }
 
+bool IsUnconditionalJump(const DecodedInstruction& insn) {
+  return insn.isBranch() && !insn.InBranchIdSet() && !insn.isConditionalBranch();
+}
+
 // Why the code before an instruction belongs to another function; empty when it need not.
 std::string_view Boundary(const DecodedInstruction& insn) {
   if (insn.word == 0) return "zero padding";
@@ -68,8 +72,8 @@ std::string_view Boundary(const DecodedInstruction& insn) {
   }
 }
 
-// The code of a function before a jump, read from the last line to the first. Where it branches in
-// between does not count, so what comes out has to prove itself by the table that it leads to.
+// The code of a function before a jump, read backwards along one path that reaches the jump. The
+// result is a guess, which has to prove itself by the table that it leads to.
 class CodeBefore {
  public:
   // Without the function's start the code goes back to where another function seems to end.
@@ -98,7 +102,7 @@ class CodeBefore {
   }
 
   std::optional<DecodedInstruction> FindSetter(u32 number, u32 address) const {
-    return Find(address, [=](const DecodedInstruction& insn) {
+    return FindOnPath(address, [=](const DecodedInstruction& insn) {
       // What is loaded back from the stack belongs to the caller: the function returns there.
       const bool is_restored = (insn.id == kLwz || insn.id == kLd) && Ra(insn) == 1;
       return Sets(insn, number) && !is_restored;
@@ -138,6 +142,30 @@ class CodeBefore {
   }
 
  private:
+  // Like Find, but control does not fall through an unconditional jump: the search continues at the
+  // earlier branch that passes it, or else at the last `bctr`, whose case this may be.
+  template <typename Matches>
+  std::optional<DecodedInstruction> FindOnPath(u32 address, Matches matches) const {
+    if (!is_start_known_) return Find(address, matches);
+    while (true) {
+      const auto stop = Find(address, [&](const DecodedInstruction& insn) {
+        return matches(insn) || IsUnconditionalJump(insn);
+      });
+      if (!stop || matches(*stop)) return stop;
+      auto source = Find(stop->address + 4, [&](const DecodedInstruction& insn) {
+        return !insn.InBranchIdSet() && insn.branch_target > stop->address &&
+               insn.branch_target <= address;
+      });
+      if (!source) {
+        source = Find(stop->address + 4, [](const DecodedInstruction& insn) {
+          return insn.id == kBcctr && IsUnconditionalJump(insn);
+        });
+      }
+      if (!source) return Find(stop->address, matches);
+      address = source->address;
+    }
+  }
+
   const BinaryView& view_;
   const bool is_start_known_;
   const u32 start_;
@@ -171,8 +199,6 @@ class TablePattern {
   u32 table_address() const { return table_; }
   u32 entry_size() const { return entry_size_; }
   u32 Target(u32 entry) const { return base_ + (entry << shift_); }
-  // Holds the case number when the jump runs, unless something else has taken its register by then.
-  std::optional<u32> index_register() const { return index_register_; }
   // The number of cases, if it shows.
   std::optional<u32> count() const { return count_; }
 
@@ -226,7 +252,6 @@ class TablePattern {
     }
     const auto setter = code_.FindSetter(number, bctr_address_);
     const bool is_kept = !setter || setter->address < reader.address;
-    if (is_kept) index_register_ = number;
     count_ = FindBounds(is_kept ? bctr_address_ : reader.address, number);
   }
 
@@ -240,7 +265,6 @@ class TablePattern {
   u32 entry_size_ = 0;
   u32 base_ = 0;
   u32 shift_ = 0;
-  std::optional<u32> index_register_;
   std::optional<u32> count_;
 };
 
@@ -264,9 +288,7 @@ std::optional<u32> TablePattern::FindBounds(u32 address, u32 index) const {
     if (insn.address < limit || insn.word == 0) return true;
     // The case number comes out of a table of its own, whose length is what is compared before.
     if ((insn.id == kLbzx || insn.id == kLhzx) && Rt(insn) == index) return true;
-    if (insn.isBranch() && !insn.InBranchIdSet() && !insn.isConditionalBranch()) {
-      return !IsSkipped(insn);
-    }
+    if (IsUnconditionalJump(insn)) return !IsSkipped(insn);
     if (insn.id >= kBc && insn.id <= kBclrl) {
       if (Ra(insn) % 4 != 1) {
         tested_otherwise |= 1u << Ra(insn) / 4;
@@ -303,7 +325,8 @@ u32 ReadEntry(const u8* bytes, u32 size) {
   }
 }
 
-// Without a count the table ends before the first case outside the function.
+// Without a count the table ends before the first case outside the function. Compilers point
+// impossible cases at the function's very end, so such an entry does not end it.
 std::vector<u32> ReadTargets(const BinaryView& view, const TablePattern& pattern,
                              CodeRegion function) {
   const u32 size = pattern.entry_size();
@@ -318,7 +341,8 @@ std::vector<u32> ReadTargets(const BinaryView& view, const TablePattern& pattern
     if (target % 4 != 0) break;
     const std::optional<u32> word = view.readWord(target);
     const bool executable = view.isExecutable(target);
-    if (word == 0 || word == 0xFFFFFFFF || (!executable && size != 4)) {
+    const bool is_impossible = !count && target == function.end;
+    if (word == 0 || word == 0xFFFFFFFF || (!executable && size != 4) || is_impossible) {
       targets.push_back(0);  // Keeps the later cases at their numbers.
     } else if (!executable) {
       break;
@@ -328,6 +352,7 @@ std::vector<u32> ReadTargets(const BinaryView& view, const TablePattern& pattern
       break;
     }
   }
+  while (!count && !targets.empty() && targets.back() == 0) targets.pop_back();
   return targets;
 }
 
@@ -348,8 +373,7 @@ std::optional<JumpTable> FunctionScanner::detect_jump_table(u32 bctr_address,
 
   JumpTable table{.bctr_address = bctr_address,
                   .table_address = pattern.table_address(),
-                  .index_register = static_cast<u8>(
-                      pattern.index_register().value_or(JumpTable::kNoIndexRegister)),
+                  .index_register = JumpTable::kNoIndexRegister,
                   .entry_size = static_cast<u8>(pattern.entry_size()),
                   .targets = ReadTargets(view_, pattern, function)};
   const auto cases = std::ranges::count_if(table.targets, [](u32 target) { return target != 0; });

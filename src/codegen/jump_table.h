@@ -13,8 +13,8 @@ struct JumpTable {
 
   u32 bctr_address = 0;
   u32 table_address = 0;  // 0 when the configuration gave the table.
-  // Holds the case number when the branch runs. Without one the address in the count register has
-  // to select the case.
+  // Holds the case number when the branch runs. Only the configuration names one: the analysis
+  // could guess wrong, so the address in the count register selects a detected table's case.
   u8 index_register = 0;
   u8 entry_size = 0;         // In bytes; 0 like the table's address.
   std::vector<u32> targets;  // By case number; 0 marks an entry without a target.

@@ -373,10 +373,6 @@ constexpr Opcode kOpcodes[] = {
 
     // 19: condition register and context.
     ROW(   0xFC63FFFF, 0x4C000000, "mcrf",        kMcrf,          BF, BFA)
-    ROW(   0xFC0007FF, 0x4C000242, "crset",       kNone,          BT, BA_BT, BB_BA)
-    ROW(   0xFC0007FF, 0x4C000182, "crclr",       kNone,          BT, BA_BT, BB_BA)
-    ROW(   0xFC0007FF, 0x4C000382, "crmove",      kNone,          BT, BA, BB_BA)
-    ROW(   0xFC0007FF, 0x4C000042, "crnot",       kNone,          BT, BA, BB_BA)
     ROW(   0xFC0007FF, 0x4C000202, "crand",       kCrand,         BT, BA, BB)
     ROW(   0xFC0007FF, 0x4C000102, "crandc",      kCrandc,        BT, BA, BB)
     ROW(   0xFC0007FF, 0x4C000242, "creqv",       kCreqv,         BT, BA, BB)
@@ -737,8 +733,6 @@ constexpr u32 RegisterField(u32 word, int low_bit) { return word >> low_bit & 31
 bool RepeatedFieldsMatch(const Opcode& opcode, u32 word) {
   for (Operand operand : opcode.operands) {
     if (operand == RB_RT && RegisterField(word, 11) != RegisterField(word, 21)) return false;
-    if (operand == BA_BT && RegisterField(word, 16) != RegisterField(word, 21)) return false;
-    if (operand == BB_BA && RegisterField(word, 11) != RegisterField(word, 16)) return false;
   }
   return true;
 }

@@ -42,7 +42,7 @@ enum class Operand : u8 {
 
   // Fields that have to repeat another one for the row to match: RB the same as RT, and so on.
   // They are no part of the text, and their value is 0.
-  RB_RT, BA_BT, BB_BA,
+  RB_RT,
 };
 // clang-format on
 

@@ -1,6 +1,8 @@
 #include "codegen/project_recompiler.h"
 
 #include <fmt/format.h>
+#include <qel/filesystem/host_file.h>
+#include <qel/hash.h>
 #include <qel/logging.h>
 #include <qel/path.h>
 #include <qel/runtime.h>
@@ -63,7 +65,10 @@ std::vector<fs::path> ListInputs(const ModuleTarget& target, const ManifestConfi
 
 // Everything but files that the generated code depends on.
 std::vector<std::string> ListSettings(const RecompilerConfig& config) {
+  // Two builds of the recompiler can have the same version and write different code.
+  static const std::string recompiler = hash_file(filesystem::GetExecutablePath());
   std::vector<std::string> settings = {
+      fmt::format("recompiler={}", recompiler),
       fmt::format("templates={}", TemplateRegistry::EmbeddedHash()),
       fmt::format("generate_exception_handlers={}", config.generate_exception_handlers),
       fmt::format("max_jump_extension={}", config.max_jump_extension),

@@ -91,12 +91,12 @@ TEST_CASE("a computed branch with a table becomes a switch") {
   const std::string expected =
       "\tswitch (ctx.r11.u32) {\n"
       "\tcase 0:\n\t\tgoto loc_82010008;\n"
-      "\tcase 1:\n\t\t__builtin_trap(); // ERROR - detected jump to null value\n"
+      "\tcase 1:\n\t\tQEL_FATAL(\"Switch case without a target at bctr 0x82010040\");\n"
       "\tcase 2:\n\t\tgoto loc_82010008;\n"
       "\tcase 3:\n\t\tsub_82020000(ctx, base);\n\t\treturn;\n"
       "\tcase 4:\n"
       "\t\tQEL_FATAL(\"Jump target 0x82020008 unresolved at bctr 0x82010040\");\n"
-      "\tdefault:\n\t\t__builtin_trap(); // Switch case out of range\n\t}\n";
+      "\tdefault:\n\t\tQEL_FATAL(\"Switch case out of range at bctr 0x82010040\");\n\t}\n";
   emission.builder.jump_table = &table;
   CHECK(emission.Emit(kBctr, kAt) == expected);
   emission.builder.jump_table = nullptr;

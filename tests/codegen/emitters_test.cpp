@@ -358,7 +358,7 @@ TEST_CASE("every instruction but these has an emitter") {
       "vavguw vmaxuw vmhaddshs vmhraddshs vmladduhm vmsummbm vmsumshm vmsumshs vmsumubm "
       "vmsumuhm vmsumuhs vmulesb vmulesh vmuleub vmuleuh vmulosb vmulosh vmuloub vmulouh "
       "vpkpx vrlb vsubcuw vsum2sws vsum4sbs vsum4shs vsum4ubs vsumsws vupkhpx vupklpx "
-      "crclr crmove crnot crset dcba dcbi dss dssall dst dstst dststt dstt eciwx ecowx fre "
+      "dcba dcbi dss dssall dst dstst dststt dstt eciwx ecowx fre "
       "frsqrtes hrfid icbi isync ldbrx lmw lswi lswx mcrfs mcrxr mfspr mfsr mfsrin mfvscr "
       "mtfsb0 mtfsb1 mtfsfi mtmsr mtspr mtsr mtsrin mtvscr ptesync rfid sc slbia slbie "
       "slbmfee slbmfev slbmte stdbrx stswi stswx tlbie tlbiel tlbsync trap ");

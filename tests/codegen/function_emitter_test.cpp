@@ -75,12 +75,12 @@ loc_82010004:
 	case 0:
 		goto loc_82010010;
 	case 1:
-		__builtin_trap(); // ERROR - detected jump to null value
+		QEL_FATAL("Switch case without a target at bctr 0x8201000C");
 	case 2:
 		sub_82010100(ctx, base);
 		return;
 	default:
-		__builtin_trap(); // Switch case out of range
+		QEL_FATAL("Switch case out of range at bctr 0x8201000C");
 	}
 loc_82010010:
 	// add r14,r14,r3
@@ -194,10 +194,9 @@ TEST_CASE("A table that the analysis missed is found when the function is writte
   module.function->blocks = {{kStart, 0x2C}};
   const std::string text = module.Emit();
   CHECK(text.find("loc_82010000:\n\t// blr") != std::string::npos);
-  CHECK(text.find("\tswitch (ctx.r3.u32) {\n"
-                  "\tcase 0:\n\t\tgoto loc_82010028;\n"
-                  "\tcase 1:\n\t\tgoto loc_82010000;\n"
-                  "\tcase 2:\n\t\tgoto loc_82010028;\n"
+  CHECK(text.find("\tswitch (ctx.ctr.u32) {\n"
+                  "\tcase 0x82010000:\n\t\tgoto loc_82010000;\n"
+                  "\tcase 0x82010028:\n\t\tgoto loc_82010028;\n"
                   "\tdefault:") != std::string::npos);
 }
 
@@ -217,11 +216,14 @@ TEST_CASE("An exception runs the termination handlers") {
   module.config.generate_exception_handlers = true;
   CHECK(module.Emit() == R"(DEFINE_QEL_FUNC(sub_82010000) {
 	QEL_FUNC_PROLOGUE();
+	const uint32_t entry_r1 = ctx.r1.u32;
 	SEH_TRY {
 		// mr r3,r30
 		ctx.r3.u64 = ctx.r30.u64;
 			} SEH_CATCH_ALL {
 				QELLOG_WARN("SEH exception caught in sub_82010000");
+				ctx.r31.u64 = entry_r1 - 112;
+				if (ctx.r1.u32 > ctx.r31.u32) ctx.r1.u64 = ctx.r31.u64;
 				ctx.r12.s64 = ctx.r31.s64 + 112;  // Establisher frame pointer
 				Cleanup(ctx, base);
 				sub_82010100(ctx, base);

@@ -17,8 +17,7 @@ struct Case {
   std::string name;
   std::vector<u32> code;  // Up to the `bctr`.
   std::vector<u32> table;
-  int index_register = -1;  // None: no table is to be found.
-  std::vector<u32> targets = {};
+  std::vector<u32> targets = {};  // None: no table is to be found.
   CodeRegion function = {0, 0xFFFFFFFF};
 };
 
@@ -46,7 +45,6 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
            0x7C0903A6,  // mtctr r0
        },
        {0x82010100, 0x82010200, 0x82010100, 0x82010300},
-       3,
        {0x82010100, 0x82010200, 0x82010100}},
       {"two cases, bounded by a comparison of a copy of the index",
        {
@@ -59,7 +57,6 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
            0x7C0903A6,  // mtctr r0
        },
        {0x82010100, 0x82010200, 0x82010300},
-       3,
        {0x82010100, 0x82010200}},
       {"operands of the load exchanged, index scaled first",
        {
@@ -71,7 +68,6 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
            0x7C0903A6,  // mtctr r0
        },
        {0x82010100, 0x82010200, 0x82010300},
-       3,
        {0x82010100, 0x82010200, 0x82010300}},
       {"shifted bytes on a base whose low half has its top bit set, bounded by a mask",
        {
@@ -86,7 +82,6 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
            0x7D8903A6,  // mtctr r12
        },
        {0x00014000, 0},
-       10,
        {0x82018000, 0x82018004, 0x82018100, 0x82018000}},
       {"shifted halfwords, one of which leads out of the code",
        {
@@ -102,7 +97,6 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
            0x7D8903A6,  // mtctr r12
        },
        {0x0040FFFF, 0x00800000},
-       10,
        {0x82010100, 0, 0x82010200}},
       {"a table address that an earlier switch built",
        {
@@ -116,7 +110,6 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
            0x7C0903A6,  // mtctr r0
        },
        {0x82010100, 0x82010200, 0x82010300},
-       3,
        {0x82010100, 0x82010200, 0x82010300}},
       {"bounded before a comparison that singles out one case",
        {
@@ -130,7 +123,6 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
            0x7C0903A6,  // mtctr r0
        },
        {0x82010100, 0x82010200, 0x82010300, 0x82010400, 0x82010500},
-       3,
        {0x82010100, 0x82010200, 0x82010300, 0x82010400}},
       {"the case number comes out of another table, so the function bounds this one",
        {
@@ -143,7 +135,6 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
            0x7C0903A6,  // mtctr r0
        },
        {0x82010100, 0x82010200, 0x82018000},
-       3,
        {0x82010100, 0x82010200},
        {kCode, 0x82018000}},
       {"bounded before the jump to a default case that is far away",
@@ -157,7 +148,6 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
            0x7C0903A6,  // mtctr r0
        },
        {0x82010100, 0x82010200, 0x82010300, 0x82010400},
-       3,
        {0x82010100, 0x82010200, 0x82010300},
        {kCode, 0x82019000}},
       {"in a loop: the table's address stays in a register, the case number does not",
@@ -172,9 +162,32 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
            0x7C6903A6,  // mtctr r3
        },
        {0x82010100, 0x82010200, 0x82019000},
-       JumpTable::kNoIndexRegister,
        {0x82010100, 0x82010200},
        {kCode, 0x82019000}},
+      {"the table's register is also set on a path that never reaches the jump",
+       {
+           0x3D608202,  // lis r11,-32254
+           0x2C040000,  // cmpwi r4,0
+           0x4182000C,  // beq 12
+           0x3D608201,  // lis r11,-32255
+           kBlr,
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0B002E,  // lwzx r0,r11,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200},
+       {0x82010100, 0x82010200},
+       {kCode, 0x82018000}},
+      {"no bounds, and impossible cases that point to the function's end",
+       {
+           0x3D608202,  // lis r11,-32254
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0B002E,  // lwzx r0,r11,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82018000, 0x82010300, 0x82018000, 0x82018004},
+       {0x82010100, 0x82010200, 0, 0x82010300},
+       {kCode, 0x82018000}},
       {"a virtual call",
        {
            0x81630000,  // lwz r11,0(r3)
@@ -205,10 +218,10 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
   for (const Case& test : kCases) {
     INFO(test.name);
     const std::optional<JumpTable> table = Detect(test);
-    REQUIRE(table.has_value() == (test.index_register >= 0));
+    REQUIRE(table.has_value() == !test.targets.empty());
     if (!table) continue;
     CHECK(table->table_address == kTable);
-    CHECK(table->index_register == test.index_register);
+    CHECK(table->index_register == JumpTable::kNoIndexRegister);
     CHECK(table->targets == test.targets);
   }
 }

@@ -124,3 +124,15 @@ test_special_registers:
   #_ REGISTER_OUT r5 0xE0000000
   #_ REGISTER_OUT r6 0x1122334455667788
   #_ REGISTER_OUT r8 0x1122334455667788
+
+# These are crxor, creqv, cror and crnor with repeated operands.
+test_condition_bit_aliases:
+  #_ REGISTER_IN r3 0x9C000000
+  mtcr 3
+  crclr 0
+  crset 1
+  crmove 2, 3
+  crnot 4, 5
+  mfcr 3
+  blr
+  #_ REGISTER_OUT r3 0x74000000

@@ -79,16 +79,26 @@ bool LeavesUpperHalfOpen(std::string_view name) {
   return name.starts_with("mulhw") || name.starts_with("divw");
 }
 
+// Only arithmetic may choose its NaN. Moves, comparisons and conversions to integers are exact,
+// even where their result looks like a NaN.
+bool IsFloatArithmetic(std::string_view name) {
+  constexpr std::string_view kExact[] = {"fcti", "fmr",  "fabs", "fnabs",
+                                         "fneg", "fsel", "vcmp", "vcfp"};
+  if (std::ranges::any_of(kExact, [&](auto prefix) { return name.starts_with(prefix); })) {
+    return false;
+  }
+  return name.starts_with('f') || name.starts_with("vrfi") ||
+         (name.starts_with('v') && name.contains("fp"));
+}
+
 bool IsAccepted(const Opcode& opcode, const Part& part, std::span<const u8> wanted,
                 std::span<const u8> found) {
   const std::string_view name = BaseName(opcode);
   if (part.name == "r")
     return LeavesUpperHalfOpen(name) && std::ranges::equal(wanted.subspan(4), found.subspan(4));
+  if (!IsFloatArithmetic(name)) return false;
   if (part.name == "f") return AreAllClose<double>(wanted, found, IsEstimate(name));
-  // The result of a comparison looks like numbers that are none.
-  if (part.name == "v" && !name.starts_with("vcmp"))
-    return AreAllClose<float>(wanted, found, IsEstimate(name));
-  return false;
+  return part.name == "v" && AreAllClose<float>(wanted, found, IsEstimate(name));
 }
 
 }  // namespace

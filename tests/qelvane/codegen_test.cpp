@@ -70,6 +70,11 @@ TEST_CASE("codegen does what is needed and says what it did") {
     CHECK(result.status == 0);
     CHECK(result.output.contains("0 written, 0 unchanged, 0 deleted, 1 module(s) up to date"));
   }
+
+  // Another build of the recompiler, with the same version.
+  result = qel::test::RunShell("cd " + dir.path().string() +
+                               " && cp $QELVANE other && echo >>other && ./other codegen");
+  CHECK(result.output.contains("0 written, 9 unchanged, 0 deleted, 0 module(s) up to date"));
 }
 
 }  // namespace

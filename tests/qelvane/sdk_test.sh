@@ -37,6 +37,11 @@ cmake --build build
 "$qelvane" init module --project-root . --xex-path "../Guest's/numbers.xex" --guest-path numbers.xex
 cmake --build build
 
+# Deleted code of a library is generated again.
+rm -r generated/numbers
+cmake --build build
+[ -f generated/numbers/sources.cmake ]
+
 mv build/*.so* build/MyGame "$work/moved"
 cd "$work/moved"
 status=0

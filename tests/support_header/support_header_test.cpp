@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "captured_log.h"
+#include "death.h"
 #include "module_pch.h"
 
 // What generated code is made of, used as it uses it: with `ctx` and `base` in scope.
@@ -77,6 +78,26 @@ TEST_CASE_METHOD(GeneratedCode, "indirect calls read the module's own table, the
   QEL_CALL_INDIRECT_FUNC(kOther);
   CHECK(ctx.r3.u64 == 1);
   CHECK(ctx.last_indirect_target == kOther);
+
+  // A misaligned address would read parts of two slots.
+  const auto death = qel::test::RunToDeath([&] { QEL_CALL_INDIRECT_FUNC(QEL_CODE_BASE + 5); });
+  CHECK(death.errors.contains("Call to invalid or unregistered function"));
+}
+
+TEST_CASE_METHOD(GeneratedCode, "a longjmp leaves the SEH scopes that it passes") {
+  const auto death = qel::test::RunToDeath([&] {
+    const qel::thread::GuestCodeScope guest_code;
+    PPCContext env{};
+    SEH_TRY {
+      if (ppc_setjmp(0x1000) != 0) QEL_STORE_U32(0x100, 1);
+      SEH_TRY { ppc_longjmp(0x1000, 1); }
+      SEH_CATCH_ALL { std::fputs("inner ", stderr); }
+      SEH_END
+    }
+    SEH_CATCH_ALL { std::fputs("outer", stderr); }
+    SEH_END
+  });
+  CHECK(death.errors.ends_with("\nouter"));
 }
 
 TEST_CASE_METHOD(GeneratedCode, "a guest longjmp returns to the setjmp of its buffer") {

@@ -83,7 +83,8 @@ void Bctrl(BuilderContext& builder, const Emitter&) {
 
 void EmitCase(BuilderContext& builder, u32 target) {
   if (target == 0) {
-    builder.emit_line("\t\t__builtin_trap(); // ERROR - detected jump to null value");
+    builder.emit_line("\t\tQEL_FATAL(\"Switch case without a target at bctr 0x{:08X}\");",
+                      builder.address);
     return;
   }
   switch (Classify(builder, target, BranchTarget::kLabel)) {
@@ -104,7 +105,7 @@ void EmitCase(BuilderContext& builder, u32 target) {
   }
 }
 
-// Without the number of the case its address selects it.
+// The guest has computed the target itself, so a table that was misread cannot select a wrong case.
 void EmitSwitchOverAddresses(BuilderContext& builder, const JumpTable& table) {
   builder.emit_text("\tswitch ($ctr.u32) {");
   for (u32 target : std::set(table.targets.begin(), table.targets.end())) {
@@ -115,8 +116,7 @@ void EmitSwitchOverAddresses(BuilderContext& builder, const JumpTable& table) {
   builder.emit_text("\tdefault:\n\t\tQEL_CALL_INDIRECT_FUNC($ctr.u32);\n\t\treturn;\n\t}");
 }
 
-// The cases are numbered as in the guest's table, so the register that indexes it selects them and
-// the address in the count register is not needed.
+// A configured table numbers its cases, and the register that it names selects them.
 void Bctr(BuilderContext& builder, const Emitter&) {
   const JumpTable* table =
       builder.jump_table ? builder.jump_table : builder.function.findJumpTable(builder.address);
@@ -133,7 +133,9 @@ void Bctr(BuilderContext& builder, const Emitter&) {
     builder.emit_line("\tcase {}:", i);
     EmitCase(builder, table->targets[i]);
   }
-  builder.emit_line("\tdefault:\n\t\t__builtin_trap(); // Switch case out of range\n\t}}");
+  builder.emit_line(
+      "\tdefault:\n\t\tQEL_FATAL(\"Switch case out of range at bctr 0x{:08X}\");\n\t}}",
+      builder.address);
 }
 
 // The text of these is the condition.

@@ -103,7 +103,8 @@ class FunctionWalk {
     const bool is_manual = manual != manual_tables_.end();
     std::optional<JumpTable> table =
         is_manual ? manual->second
-                  : FunctionScanner(image_.view()).detect_jump_table(bctr_address, {entry_, end_});
+                  : FunctionScanner(image_.view())
+                        .detect_jump_table(bctr_address, {entry_, EndAfter(bctr_address)});
     if (!table) return;
     QEL_LOG_TRACE(log::codegen, "discoverBlocks: {} jump table at bctr 0x{:08X} with {} targets",
                   is_manual ? "configured" : "detected", bctr_address, table->targets.size());
@@ -124,6 +125,14 @@ class FunctionWalk {
       }
     }
     result_.jump_tables.push_back(std::move(*table));
+  }
+
+  // A function of unknown size ends at the next known one at the latest. Otherwise a table without
+  // a bounds check would run on into the tables of the following functions.
+  u32 EndAfter(u32 address) const {
+    if (end_ != region_.end) return end_;
+    while (address < end_ && !IsOtherFunction(address)) address += 4;
+    return address;
   }
 
   // Zeros end a region of code, unless they are entries of a table that stands in it.

@@ -173,6 +173,7 @@ std::vector<u32> RegisterListedFunction(CodegenContext& context, const Directory
   }
 
   FunctionNode* node = context.graph.addFunction(entry.start, size, FunctionAuthority::pdata);
+  node->size = size;  // A configured function keeps its node, which has no size yet.
   node->has_exception_handler = entry.has_handler();
   context.regions.pdata_sizes[entry.start] = size;
   if (!exceptions) return {};
@@ -206,7 +207,10 @@ std::expected<void, Error> RegisterListedFunctions(CodegenContext& context) {
     const std::optional<u32> start = view.readWord(directory + offset);
     const std::optional<u32> flags = view.readWord(directory + offset + 4);
     if (!start || !flags) break;
-    if (context.graph.hasFunction(*start)) continue;
+    const FunctionNode* known = context.graph.getFunction(*start);
+    const bool is_only_named =
+        known && known->authority == FunctionAuthority::config && known->size == 0;
+    if (known && !is_only_named) continue;
     std::ranges::copy(RegisterListedFunction(context, {*start, *flags}), std::back_inserter(found));
     ++count;
   }

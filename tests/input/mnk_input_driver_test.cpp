@@ -1,5 +1,6 @@
 #include "input/mnk/mnk_input_driver.h"
 
+#include <qel/input/input_system.h>
 #include <qel/input/mnk/mouse_look.h>
 #include <qel/status.h>
 
@@ -146,6 +147,26 @@ TEST_CASE_METHOD(Fixture, "in pass-through mode the device is a keyboard") {
   X_INPUT_CAPABILITIES caps;
   CHECK((driver->GetDeviceCapabilities(kId, 0, &caps) == 0 && caps.type == device_type::kKeyboard));
   CHECK(driver->GetDeviceState(kId, nullptr) == error::kDeviceNotConnected);
+}
+
+TEST_CASE_METHOD(Fixture, "a dialog frees the pointer, and moving it there does not steer") {
+  const ScopedFlag mouse("mnk_mouse", "true");
+  mnk::SetMouseLookActive(true);
+  Poll();
+  InputSystem input(nullptr);
+  MnkInputDriver& added = *driver;
+  input.AddDriver(std::move(driver));
+  input.AddUIInputBlocker();
+  context.ExecutePendingFunctionsFromUIThread();
+  CHECK(window.releases == 1);
+
+  window.Move(300, 200);
+  input.RemoveUIInputBlocker();
+  X_INPUT_STATE state;
+  added.GetDeviceState(kId, &state);
+  CHECK(state.gamepad.thumb_rx == 0);
+  context.ExecutePendingFunctionsFromUIThread();
+  CHECK(window.captures == 2);
 }
 
 TEST_CASE_METHOD(Fixture, "mouse look captures the pointer and steers the right stick") {

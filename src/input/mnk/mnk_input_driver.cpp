@@ -88,6 +88,12 @@ void MnkInputDriver::OnWindowAvailable(ui::Window* window) {
   });
 }
 
+// The player needs the pointer to answer a dialog.
+void MnkInputDriver::OnUIBlockingChanged(bool blocked) {
+  blocked_by_ui_ = blocked;
+  if (blocked && want_capture_.exchange(false)) capture_update_.Request();
+}
+
 void MnkInputDriver::DetachFromWindow() {
   ui::Window* window = std::exchange(attached_window_, nullptr);
   if (!window) return;
@@ -114,7 +120,7 @@ X_RESULT MnkInputDriver::GetDeviceState(DeviceId id, X_INPUT_STATE* state) {
   if (!Owns(id)) return error::kDeviceNotConnected;
   const bool active = !IsPassthrough() && focused_ && is_active();
   const bool mouse_look = FLAGS_mnk_mouse_storage_() && IsMouseLookActive();
-  want_capture_ = active && mouse_look;
+  want_capture_ = active && mouse_look && !blocked_by_ui_;
   capture_update_.Request();
   if (IsPassthrough()) return error::kDeviceNotConnected;
 
@@ -186,6 +192,8 @@ void MnkInputDriver::OnKeyChar(ui::KeyEvent& event) {
 void MnkInputDriver::OnMouseMove(ui::MouseEvent& event) {
   if (!IsEnabled() || !focused_) return;
   const MouseMotion motion = capture_.Track(*attached_window_, event);
+  // The next query would turn the way to an overlay's button into a jerk of the stick.
+  if (!capture_.captured()) return;
   const std::lock_guard lock(mutex_);
   mouse_motion_.x += motion.x;
   mouse_motion_.y += motion.y;

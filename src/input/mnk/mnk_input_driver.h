@@ -35,6 +35,7 @@ class MnkInputDriver final : public InputDriver,
   X_RESULT SetDeviceVibration(DeviceId id, const X_INPUT_VIBRATION* vibration) override;
   X_RESULT GetDeviceKeystroke(DeviceId id, u32 flags, X_INPUT_KEYSTROKE* keystroke) override;
   void OnWindowAvailable(ui::Window* window) override;
+  void OnUIBlockingChanged(bool blocked) override;
 
  private:
   void OnKeyDown(ui::KeyEvent& event) override;
@@ -62,6 +63,7 @@ class MnkInputDriver final : public InputDriver,
   MouseCapture capture_;
 
   std::atomic<bool> focused_ = true;
+  std::atomic<bool> blocked_by_ui_ = false;
   std::atomic<bool> want_capture_ = false;
   UIThreadTask capture_update_{[this] { ApplyMouseCaptureFromUIThread(); }};
 

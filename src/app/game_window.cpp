@@ -2,6 +2,8 @@
 
 #include <qel/ui/flags.h>
 
+#include <algorithm>
+
 namespace qel::ui {
 namespace {
 
@@ -9,10 +11,14 @@ void ApplyFullscreen(Window& window) { window.SetFullscreen(FLAGS_fullscreen_sto
 void ApplyMonitor(Window& window) { window.SetMonitor(FLAGS_monitor_storage_()); }
 void ApplyDisplayMode(Window& window) { window.RefreshFullscreen(); }
 
+// The settings overlay sets a variable at every keystroke. Following the "9" of "900" would leave
+// no room for the field that is being edited.
 void ApplySize(Window& window) {
+  constexpr u32 kMinimumWidth = 320;
+  constexpr u32 kMinimumHeight = 240;
   u32 width, height;
   Window::ResolveConfiguredLogicalSize(width, height);
-  window.SetDesiredLogicalSize(width, height);
+  window.SetDesiredLogicalSize(std::max(width, kMinimumWidth), std::max(height, kMinimumHeight));
 }
 
 constexpr struct {

@@ -1,3 +1,5 @@
+#include <SDL3/SDL_clipboard.h>
+#include <SDL3/SDL_init.h>
 #include <qel/chrono/clock.h>
 #include <qel/ui/imgui_dialog.h>
 #include <qel/ui/imgui_drawer.h>
@@ -6,6 +8,8 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <span>
+#include <string>
 #include <utility>
 
 #include "ui/imgui_theme.h"
@@ -20,18 +24,65 @@ static_assert(sizeof(ImDrawVert) == sizeof(ImmediateVertex) &&
               offsetof(ImDrawVert, uv) == offsetof(ImmediateVertex, u) &&
               offsetof(ImDrawVert, col) == offsetof(ImmediateVertex, color));
 
+namespace {
+
+// On Linux, ImGui's default clipboard is private to its context.
+void UseSystemClipboard(ImGuiPlatformIO& platform) {
+  platform.Platform_SetClipboardTextFn = [](ImGuiContext*, const char* text) {
+    SDL_SetClipboardText(text);
+  };
+  platform.Platform_GetClipboardTextFn = [](ImGuiContext*) {
+    static std::string copy;  // ImGui reads it after the call
+    const std::unique_ptr<char, void (*)(void*)> text(SDL_GetClipboardText(), SDL_free);
+    copy = text ? text.get() : "";
+    return copy.c_str();
+  };
+}
+
+// The commands share one vertex offset, from which their 16-bit indices count. Uploading only the
+// vertices that they can reach keeps the batch within one upload page.
+void DrawBatch(ImmediateDrawer& drawer, const ImDrawList& list,
+               std::span<const ImDrawCmd> commands) {
+  constexpr int kReachableVertices = 1 << 16;
+  const auto first_vertex = static_cast<int>(commands.front().VtxOffset);
+  drawer.BeginDrawBatch({
+      .vertices = reinterpret_cast<const ImmediateVertex*>(list.VtxBuffer.Data) + first_vertex,
+      .vertex_count = std::min(list.VtxBuffer.Size - first_vertex, kReachableVertices),
+      .indices = list.IdxBuffer.Data,
+      .index_count = list.IdxBuffer.Size,
+  });
+  for (const ImDrawCmd& command : commands) {
+    drawer.Draw({
+        .count = command.ElemCount,
+        .index_offset = command.IdxOffset,
+        .texture = reinterpret_cast<ImmediateTexture*>(command.TexRef.GetTexID()),
+        .scissor = true,
+        .scissor_left = command.ClipRect.x,
+        .scissor_top = command.ClipRect.y,
+        .scissor_right = command.ClipRect.z,
+        .scissor_bottom = command.ClipRect.w,
+    });
+  }
+  drawer.EndDrawBatch();
+}
+
+}  // namespace
+
 ImGuiDrawer::ImGuiDrawer(Window* window, u64 z_order, FontSetupCallback font_setup,
                          StyleCallback style_setup)
     : window_(window),
       z_order_(z_order),
       context_(ImGui::CreateContext()),
       last_frame_time_ticks_(Clock::QueryHostTickCount()) {
-  // Without backend flags, ImGui keeps one static font texture and 16-bit indices.
   ImGuiIO& io = GetIO();
+  // A console that fills a 4K screen has more vertices than 16-bit indices can address. Without
+  // RendererHasTextures, ImGui keeps one static font texture.
+  io.BackendFlags |= ImGuiBackendFlags_RendererHasVtxOffset;
   io.IniFilename = nullptr;
   ImGuiPlatformIO& platform = ImGui::GetPlatformIO();
   platform.Platform_SetImeDataFn = PlatformSetImeData;
   platform.Platform_ImeUserData = this;
+  if (SDL_WasInit(SDL_INIT_VIDEO)) UseSystemClipboard(platform);
 
   AddDefaultFonts(*io.Fonts);
   if (font_setup) font_setup(io.Fonts);
@@ -143,25 +194,13 @@ void ImGuiDrawer::Draw(UIDrawContext& context) {
 void ImGuiDrawer::RenderDrawLists(ImDrawData* data, UIDrawContext& context) {
   immediate_drawer_->Begin(context, data->DisplaySize.x, data->DisplaySize.y);
   for (const ImDrawList* list : data->CmdLists) {
-    immediate_drawer_->BeginDrawBatch({
-        .vertices = reinterpret_cast<const ImmediateVertex*>(list->VtxBuffer.Data),
-        .vertex_count = list->VtxBuffer.Size,
-        .indices = list->IdxBuffer.Data,
-        .index_count = list->IdxBuffer.Size,
-    });
-    for (const ImDrawCmd& command : list->CmdBuffer) {
-      immediate_drawer_->Draw({
-          .count = command.ElemCount,
-          .index_offset = command.IdxOffset,
-          .texture = reinterpret_cast<ImmediateTexture*>(command.TexRef.GetTexID()),
-          .scissor = true,
-          .scissor_left = command.ClipRect.x,
-          .scissor_top = command.ClipRect.y,
-          .scissor_right = command.ClipRect.z,
-          .scissor_bottom = command.ClipRect.w,
+    for (const ImDrawCmd* first = list->CmdBuffer.begin(); first != list->CmdBuffer.end();) {
+      const ImDrawCmd* end = std::find_if(first, list->CmdBuffer.end(), [&](const ImDrawCmd& next) {
+        return next.VtxOffset != first->VtxOffset;
       });
+      DrawBatch(*immediate_drawer_, *list, {first, end});
+      first = end;
     }
-    immediate_drawer_->EndDrawBatch();
   }
   immediate_drawer_->End();
 }

@@ -215,8 +215,12 @@ void WindowSDL::CenterOnConfiguredDisplay() {
 
 void WindowSDL::ApplyNewDesiredLogicalSize() {
   if (!IsFreelySized()) return;
-  SDL_SetWindowSize(sdl_window_, static_cast<int>(SizeToPhysical(GetDesiredLogicalWidth())),
-                    static_cast<int>(SizeToPhysical(GetDesiredLogicalHeight())));
+  // On a scaled Wayland display, a window coordinate is more than one pixel.
+  const auto coordinates = [this](u32 logical) {
+    return static_cast<int>(std::lround(SizeToPhysical(logical) / GetPixelDensity()));
+  };
+  SDL_SetWindowSize(sdl_window_, coordinates(GetDesiredLogicalWidth()),
+                    coordinates(GetDesiredLogicalHeight()));
 }
 
 void WindowSDL::ApplyNewTitle() { SDL_SetWindowTitle(sdl_window_, GetTitle().c_str()); }

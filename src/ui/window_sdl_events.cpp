@@ -114,7 +114,12 @@ void WindowSDL::HandleWindowEvent(const SDL_Event& event) {
       OnPaint(true);
       break;
     case SDL_EVENT_WINDOW_RESIZED:
-      if (IsFreelySized()) OnDesiredLogicalSizeUpdate(SizeToLogical(width), SizeToLogical(height));
+      if (IsFreelySized()) {
+        const auto logical = [this](u32 coordinates) {
+          return SizeToLogical(static_cast<u32>(coordinates * GetPixelDensity()));
+        };
+        OnDesiredLogicalSizeUpdate(logical(width), logical(height));
+      }
       break;
     case SDL_EVENT_WINDOW_PIXEL_SIZE_CHANGED:
       OnActualSizeUpdate(width, height, receiver);

@@ -185,12 +185,16 @@ struct FakeImmediateDrawer : ui::ImmediateDrawer {
     ++textures_created;
     return std::make_unique<Texture>(width, height);
   }
-  void BeginDrawBatch(const ui::ImmediateDrawBatch&) override {}
-  void Draw(const ui::ImmediateDraw&) override {}
+  void BeginDrawBatch(const ui::ImmediateDrawBatch& new_batch) override { batch = new_batch; }
+  void Draw(const ui::ImmediateDraw& draw) override {
+    if (on_draw) on_draw(draw);
+  }
   void EndDrawBatch() override {}
   using ImmediateDrawer::ScissorToRenderTarget;
 
   int textures_created = 0;
+  ui::ImmediateDrawBatch batch;
+  std::function<void(const ui::ImmediateDraw&)> on_draw;
 };
 
 }  // namespace qel::test

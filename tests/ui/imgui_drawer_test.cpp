@@ -51,6 +51,28 @@ TEST_CASE_METHOD(ImGuiFixture, "dialogs may come and go while they are drawn") {
   CHECK(FrameCount() == 1);
 }
 
+TEST_CASE_METHOD(ImGuiFixture, "a draw list may have more vertices than 16-bit indices address") {
+  constexpr u32 kRectangles = 40000;
+  constexpr u32 kOpaque = 0xFF000000;
+  const FunctionDialog dialog(drawer, [] {
+    for (u32 i = 0; i < kRectangles; ++i) {
+      ImGui::GetForegroundDrawList()->AddRectFilled({0, 0}, {9, 9}, kOpaque | i);
+    }
+  });
+  u32 corners = 0, wrong_corners = 0;
+  immediate_drawer.on_draw = [&](const ImmediateDraw& draw) {
+    const ImmediateDrawBatch& batch = immediate_drawer.batch;
+    for (u32 i = 0; i < draw.count; ++i, ++corners) {
+      const int vertex = draw.base_vertex + batch.indices[draw.index_offset + i];
+      wrong_corners +=
+          vertex >= batch.vertex_count || batch.vertices[vertex].color != (kOpaque | corners / 6);
+    }
+  };
+  window.PaintIfRequested();
+  CHECK(corners == 6 * kRectangles);
+  CHECK(wrong_corners == 0);
+}
+
 TEST_CASE_METHOD(ImGuiFixture, "at 192 dpi, a quick click hits a button at twice its coordinates") {
   window.dpi = 192;
   window.Resize(1920, 1080);

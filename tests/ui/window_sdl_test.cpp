@@ -1,5 +1,7 @@
 #include "ui/window_sdl.h"
 
+#include <qel/ui/imgui_drawer.h>
+
 #include <algorithm>
 #include <catch2/catch_test_macros.hpp>
 
@@ -84,6 +86,16 @@ TEST_CASE_METHOD(Fixture, "paint requests are queued once until they are handled
   CHECK(presenter.paints.size() == 1);
   window->RequestPaint();
   CHECK(queued() == 1);
+}
+
+TEST_CASE_METHOD(Fixture, "ImGui copies to and pastes from the system's clipboard") {
+  OpenQuietly();
+  ImGuiDrawer drawer(window.get(), 0);
+  REQUIRE(SDL_SetClipboardText("from outside"));
+  CHECK(ImGui::GetClipboardText() == std::string("from outside"));
+  ImGui::SetClipboardText("from a field");
+  const std::unique_ptr<char, void (*)(void*)> text(SDL_GetClipboardText(), SDL_free);
+  CHECK(text.get() == std::string("from a field"));
 }
 
 TEST_CASE_METHOD(Fixture, "a quit event behind a paint event goes first") {

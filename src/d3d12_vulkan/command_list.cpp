@@ -90,8 +90,8 @@ void CommandList::SetDescriptorHeaps(u32 count, ID3D12DescriptorHeap* const* hea
   RootArguments::Recording& recording = state_.recording;
   recording.view_heap = recording.sampler_heap = nullptr;
   for (ID3D12DescriptorHeap* interface : std::span(heaps, count)) {
-    const auto* heap = static_cast<DescriptorHeap*>(interface);
-    if (!heap->set()) Fail("binding a descriptor heap that is not shader-visible");
+    auto* const heap = static_cast<DescriptorHeap*>(interface);
+    if (!heap->is_shader_visible()) Fail("binding a descriptor heap that is not shader-visible");
     (heap->holds_samplers() ? recording.sampler_heap : recording.view_heap) = heap;
   }
 }

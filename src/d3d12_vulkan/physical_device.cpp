@@ -37,7 +37,6 @@ struct Features {
     REQUIRE_FEATURE(core.features, shaderCullDistance);
     REQUIRE_FEATURE(core.features, shaderSampledImageArrayDynamicIndexing);
     REQUIRE_FEATURE(core.features, shaderStorageImageExtendedFormats);
-    REQUIRE_FEATURE(core.features, shaderStorageImageReadWithoutFormat);
     REQUIRE_FEATURE(core.features, shaderStorageImageWriteWithoutFormat);
     REQUIRE_FEATURE(core.features, tessellationShader);
     REQUIRE_FEATURE(core.features, textureCompressionBC);
@@ -98,11 +97,24 @@ void InspectExtensions(const VulkanApi& vk, PhysicalDevice& device) {
   device.has_interlock = has(VK_EXT_FRAGMENT_SHADER_INTERLOCK_EXTENSION_NAME);
 }
 
+// Many integrated GPUs lack shaderStorageImageReadWithoutFormat but have it for single formats,
+// which Vulkan 1.3 accepts too. The only typed UAV that shaders read is an R32_UINT buffer.
+bool CanReadStorageWords(const VulkanApi& vk, VkPhysicalDevice device) {
+  VkFormatProperties3 extended = {VK_STRUCTURE_TYPE_FORMAT_PROPERTIES_3};
+  VkFormatProperties2 properties = {VK_STRUCTURE_TYPE_FORMAT_PROPERTIES_2, &extended};
+  vk.GetPhysicalDeviceFormatProperties2(device, VK_FORMAT_R32_UINT, &properties);
+  return extended.bufferFeatures & VK_FORMAT_FEATURE_2_STORAGE_READ_WITHOUT_FORMAT_BIT;
+}
+
 void InspectFeatures(const VulkanApi& vk, PhysicalDevice& device) {
   Features features(device.has_interlock);
   vk.GetPhysicalDeviceFeatures2(device.handle, &features.core);
   features.ForEachRequired([&](const char* name, VkBool32 value) { Require(device, name, value); });
   device.has_interlock = features.interlock.fragmentShaderPixelInterlock;
+  device.has_storage_word_reads = CanReadStorageWords(vk, device.handle);
+  Require(
+      device, "shaderStorageImageReadWithoutFormat for R32_UINT buffers",
+      device.has_storage_word_reads || features.core.features.shaderStorageImageReadWithoutFormat);
 }
 
 void InspectLimits(const VulkanApi& vk, PhysicalDevice& device) {
@@ -178,6 +190,7 @@ VkDevice PhysicalDevice::CreateDevice(const VulkanApi& vk) const {
   Features features(has_interlock);
   features.ForEachRequired([](const char*, VkBool32& value) { value = VK_TRUE; });
   features.interlock.fragmentShaderPixelInterlock = has_interlock;
+  features.core.features.shaderStorageImageReadWithoutFormat = !has_storage_word_reads;
 
   const float priority = 1;
   const VkDeviceQueueCreateInfo queue = {.sType = VK_STRUCTURE_TYPE_DEVICE_QUEUE_CREATE_INFO,

@@ -34,6 +34,8 @@ struct PhysicalDevice {
   bool has_stencil_export = false;
   bool has_interlock = false;
   bool has_denorm_flush = false;
+  // Otherwise the device-wide shaderStorageImageReadWithoutFormat is required.
+  bool has_storage_word_reads = false;
   // Lavapipe runs the fragments of a pixel in primitive order even without interlock.
   bool has_ordered_fragments = false;
   // Otherwise D24S8 is stored as D32S8, and written depth is rounded to 24 bits.

@@ -31,6 +31,7 @@ ComPtr<Pipeline> Pipeline::Create(Device& device, const D3D12_GRAPHICS_PIPELINE_
 template <typename Info>
 Pipeline::Result Pipeline::Compile(const ShaderStages& stages, Info info, auto create) {
   slots_ = stages.slots();
+  uses_heap_sets_ = stages.uses_heap_sets();
   PipelineLayouts::Bindings bindings;
   for (const PushedSlot& slot : slots_) bindings.emplace_back(slot.binding, slot.type);
   info.layout = layout_ = device().layouts().Get(bindings);

@@ -34,6 +34,7 @@ class Pipeline final : public DeviceChild<ID3D12PipelineState> {
   VkPipelineLayout layout() const { return layout_; }
   const RootSignature& root_signature() const { return *root_signature_; }
   std::span<const PushedSlot> slots() const { return slots_; }
+  bool uses_heap_sets() const { return uses_heap_sets_; }
   const DrawInfo& draw_info() const { return draw_info_; }
 
   HRESULT SetName(const char16_t* name) override;
@@ -53,6 +54,7 @@ class Pipeline final : public DeviceChild<ID3D12PipelineState> {
   const ComPtr<RootSignature> root_signature_;
   VkPipelineLayout layout_ = VK_NULL_HANDLE;
   std::vector<PushedSlot> slots_;
+  bool uses_heap_sets_ = false;
   DrawInfo draw_info_;
   Owned<VkPipeline> handle_;
 };

@@ -35,26 +35,27 @@ bool RootArguments::SetConstants(u32 parameter, u32 count, const void* values, u
 }
 
 bool RootArguments::Flush(Recording& recording, const Pipeline& pipeline) {
-  const RootSignature& signature = pipeline.root_signature();
-  if (signature.view_heap_tables() | signature.sampler_heap_tables()) {
-    BindHeaps(recording, pipeline);
+  if (pipeline.uses_heap_sets()) {
+    if (!BindHeaps(recording, pipeline)) return false;
     PushTableBases(recording, pipeline);
   }
   return (!changed_parameters_ && pushed_layout_ == pipeline.layout()) ||
          PushDescriptors(recording, pipeline);
 }
 
-void RootArguments::BindHeaps(Recording& recording, const Pipeline& pipeline) {
-  const auto bind = [&](u32 set_number, const DescriptorHeap* heap) {
-    VkDescriptorSet& bound = bound_heap_sets_[set_number];
-    if (!heap || bound == heap->set()) return;
-    bound = heap->set();
+bool RootArguments::BindHeaps(Recording& recording, const Pipeline& pipeline) {
+  const auto bind = [&](u32 set_number, DescriptorHeap* heap) {
+    if (!heap) return true;
+    const VkDescriptorSet set = heap->GetOrCreateSet();
+    if (!set) return false;
+    if (std::exchange(bound_heap_sets_[set_number], set) == set) return true;
     pipeline.device().logical().vk().CmdBindDescriptorSets(recording.commands,
                                                            pipeline.bind_point(), pipeline.layout(),
-                                                           set_number, 1, &bound, 0, nullptr);
+                                                           set_number, 1, &set, 0, nullptr);
+    return true;
   };
-  bind(dxbc::kViewHeapSet, recording.view_heap);
-  bind(dxbc::kSamplerHeapSet, recording.sampler_heap);
+  return bind(dxbc::kViewHeapSet, recording.view_heap) &&
+         bind(dxbc::kSamplerHeapSet, recording.sampler_heap);
 }
 
 void RootArguments::PushTableBases(Recording& recording, const Pipeline& pipeline) const {

@@ -17,8 +17,8 @@ class RootArguments {
   struct Recording {
     VkCommandBuffer commands = VK_NULL_HANDLE;
     CommandAllocator* allocator = nullptr;
-    const DescriptorHeap* view_heap = nullptr;
-    const DescriptorHeap* sampler_heap = nullptr;
+    DescriptorHeap* view_heap = nullptr;
+    DescriptorHeap* sampler_heap = nullptr;
     // Vulkan has one set of push constants for both bind points.
     std::optional<std::array<u32, dxbc::kRootParameterCount>> pushed_table_bases;
   };
@@ -32,7 +32,7 @@ class RootArguments {
   }
   bool SetConstants(u32 parameter, u32 count, const void* values, u32 offset);
 
-  // False when there is no memory for the root constants.
+  // False when there is no memory for the root constants or for a heap's descriptor set.
   bool Flush(Recording& recording, const Pipeline& pipeline);
 
  private:
@@ -44,7 +44,7 @@ class RootArguments {
 
   bool SetAddress(u32 parameter, u64 address);
   bool PushDescriptors(Recording& recording, const Pipeline& pipeline);
-  void BindHeaps(Recording& recording, const Pipeline& pipeline);
+  bool BindHeaps(Recording& recording, const Pipeline& pipeline);
   void PushTableBases(Recording& recording, const Pipeline& pipeline) const;
   const View* GetTableView(const PushedSlot& slot) const;
 

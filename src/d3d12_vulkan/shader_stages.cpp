@@ -55,6 +55,7 @@ ShaderStages::Result ShaderStages::Add(const D3D12_SHADER_BYTECODE& bytecode,
   if (!reflection) return fail(reflection.error());
 
   uses_sample_shading_ |= reflection->uses_sample_shading;
+  uses_heap_sets_ |= reflection->uses_heap_sets;
   Result result = options.stage == dxbc::Stage::kHull ? ReadHullConstants(*reflection) : Result();
   for (const dxbc::PushedDescriptor& descriptor : reflection->pushed_descriptors) {
     if (result) result = AddSlot(descriptor, options.stage);

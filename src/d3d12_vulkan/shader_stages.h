@@ -34,6 +34,7 @@ class ShaderStages {
   std::span<const VkPipelineShaderStageCreateInfo> infos() const { return infos_; }
   const std::vector<PushedSlot>& slots() const { return slots_; }
   bool uses_sample_shading() const { return uses_sample_shading_; }
+  bool uses_heap_sets() const { return uses_heap_sets_; }
   u32 patch_control_points() const { return patch_control_points_; }
 
  private:
@@ -49,6 +50,7 @@ class ShaderStages {
   dxbc::Partitioning partitioning_ = dxbc::Partitioning::kInteger;
   u32 patch_control_points_ = 0;
   bool uses_sample_shading_ = false;
+  bool uses_heap_sets_ = false;
   std::vector<Owned<VkShaderModule>> modules_;
   std::vector<VkPipelineShaderStageCreateInfo> infos_;
   std::vector<PushedSlot> slots_;

@@ -59,7 +59,7 @@ struct ImageShape {
   VkImageCreateInfo info;
 };
 
-class Image {
+class Image : public std::enable_shared_from_this<Image> {
  public:
   // Null on failure. Pass the image to Queue::Initialize before any command uses it.
   static std::shared_ptr<Image> Create(const LogicalDevice& device, const ImageShape& shape);

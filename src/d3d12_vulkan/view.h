@@ -7,13 +7,15 @@
 
 namespace qel::d3d12_vulkan {
 
+class Image;
+
 // What a descriptor refers to: one of the three objects. It does not keep its resource alive.
 struct View {
   Owned<VkImageView> image;
   Owned<VkBufferView> buffer;
   Owned<VkSampler> sampler;
   // Of an image view.
-  bool is_sampled = false;
+  std::weak_ptr<const Image> sampled_image;  // Empty unless the view is an SRV.
   Format format;
   VkExtent2D extent = {};
   VkSampleCountFlagBits samples = VK_SAMPLE_COUNT_1_BIT;

@@ -226,11 +226,12 @@ ViewPtr ViewFactory::MakeImageView(const Image& image, const Format& format,
       device_.Make(vk.CreateImageView, vk.DestroyImageView, info, "create an image view");
   if (!view) return nullptr;
   const VkExtent3D extent = image.shape().GetMipExtent(range.first_mip);
-  return std::make_shared<const View>(View{.image = std::move(view),
-                                           .is_sampled = usage == VK_IMAGE_USAGE_SAMPLED_BIT,
-                                           .format = format,
-                                           .extent = {extent.width, extent.height},
-                                           .samples = whole.samples});
+  return std::make_shared<const View>(View{
+      .image = std::move(view),
+      .sampled_image = usage == VK_IMAGE_USAGE_SAMPLED_BIT ? image.shared_from_this() : nullptr,
+      .format = format,
+      .extent = {extent.width, extent.height},
+      .samples = whole.samples});
 }
 
 }  // namespace qel::d3d12_vulkan

@@ -68,6 +68,7 @@ class Reflector {
   }
 
   bool AddVariable(const IdInfo& variable, std::optional<DescriptorKind> kind) {
+    result.uses_heap_sets |= variable.set == kViewHeapSet || variable.set == kSamplerHeapSet;
     if (variable.set != kPushedSet) return true;
     if (!kind) return false;
     const PushedDescriptor descriptor{variable.binding, *kind};

@@ -51,5 +51,15 @@ TEST_CASE_METHOD(AlteredDriver, "an unfit device is told everything that it lack
   CHECK(FindMissing() == std::vector<std::string>{"Vulkan 1.3"});
 }
 
+TEST_CASE_METHOD(AlteredDriver, "storage reads without a format are needed only for R32_UINT") {
+  vk.GetPhysicalDeviceFeatures2 = [](VkPhysicalDevice device, VkPhysicalDeviceFeatures2* features) {
+    real.GetPhysicalDeviceFeatures2(device, features);
+    features->features.shaderStorageImageReadWithoutFormat = VK_FALSE;
+  };
+  CHECK(FindMissing().empty());
+  vk.GetPhysicalDeviceFormatProperties2 = [](VkPhysicalDevice, VkFormat, VkFormatProperties2*) {};
+  CHECK(FindMissing().size() == 1);
+}
+
 }  // namespace
 }  // namespace qel::d3d12_vulkan

@@ -231,5 +231,20 @@ TEST_CASE_METHOD(Sampling,
   CHECK(SampleOnce(shaders::sample_2d, {}) == 5);
 }
 
+TEST_CASE("a heap may hold a released texture's descriptor when a shader first indexes it") {
+  Sampling gpu(UINT32_MAX);
+  const D3D12_RESOURCE_DESC desc = Texture2DDesc(DXGI_FORMAT_R8G8B8A8_UNORM, 4, 4);
+  ComPtr<ID3D12Resource> texture;
+  REQUIRE(gpu.device()->CreateCommittedResource(&kHeapPropertiesDefault, D3D12_HEAP_FLAG_NONE,
+                                                &desc, D3D12_RESOURCE_STATE_COMMON, nullptr,
+                                                IID_PPV_ARGS(&texture)) == S_OK);
+  gpu.ViewAsArray(gpu.views.cpu(2), texture.Get());
+  texture.Reset();
+  gpu.ViewAsArray(gpu.views.cpu(1), gpu.CreateTexel(5));
+  const D3D12_SAMPLER_DESC sampler = {};
+  gpu.device()->CreateSampler(&sampler, gpu.samplers.cpu(1));
+  CHECK(gpu.SampleOnce(shaders::sample_heap, {}) == 5);
+}
+
 }  // namespace
 }  // namespace qel::test

@@ -78,8 +78,7 @@ std::unique_ptr<D3D12Provider> D3D12Provider::Create() {
     FatalError(
         "Unable to initialize Direct3D 12 graphics subsystem.\n\n"
         "Ensure that you have the latest drivers for your GPU and it supports Direct3D 12 with the "
-        "feature level of at "
-        "least 11_0.\n\n"
+        "feature level of at least 11_0.\n\n"
         "See \"Requirements\" in README.md for more information and a list of supported GPUs.");
   }
   return provider;
@@ -270,8 +269,7 @@ bool D3D12Provider::CreateDirectQueue() {
     // A process cannot grant itself that privilege on this platform.
     QEL_LOG_WARN(log::core,
                  "Failed to enable SeIncreaseBasePriorityPrivilege for global realtime Direct3D 12 "
-                 "command queue "
-                 "priority, falling back to high priority");
+                 "command queue priority, falling back to high priority");
   }
   const D3D12_COMMAND_QUEUE_DESC desc = {.Type = D3D12_COMMAND_LIST_TYPE_DIRECT,
                                          .Priority = priority >= 1

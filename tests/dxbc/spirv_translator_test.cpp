@@ -46,6 +46,15 @@ TEST_CASE("the interlock encloses the whole program, early returns included") {
   }
 }
 
+// Lavapipe computes equal positions either way, so only the text can show it.
+TEST_CASE("the position is invariant") {
+  std::string text;
+  REQUIRE(spvtools::SpirvTools(SPV_ENV_VULKAN_1_3)
+              .Disassemble(Translate(test::SampleShaders()[0]), &text,
+                           SPV_BINARY_TO_TEXT_OPTION_FRIENDLY_NAMES));
+  CHECK_THAT(text, ContainsSubstring("OpDecorate %gl_Position Invariant"));
+}
+
 TEST_CASE("reflection finds the pushed descriptors and sample shading") {
   using enum DescriptorKind;
   const auto samples = test::SampleShaders();

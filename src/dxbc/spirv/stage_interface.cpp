@@ -181,6 +181,10 @@ Id StageInterface::BuiltIn(spv::StorageClass storage, spv::BuiltIn built_in, Id 
       (built_in == spv::BuiltInSampleId || built_in == spv::BuiltInSampleMask)) {
     builder_.Decorate(variable, spv::DecorationFlat);
   }
+  // Multipass rendering tests for equal depth, so every pipeline must compute the same position.
+  // Direct3D guarantees that; a Vulkan driver may otherwise optimize each one differently.
+  if (storage == kOutput && built_in == spv::BuiltInPosition)
+    builder_.Decorate(variable, spv::DecorationInvariant);
   return variable;
 }
 

@@ -43,6 +43,8 @@ std::optional<ImGuiMouseButton> ToImGuiButton(MouseEvent::Button button) {
 }  // namespace
 
 void ImGuiDrawer::OnKey(KeyEvent& event, bool down) {
+  // ImGui repeats keys itself, and a key that is still held from the game must not answer a dialog.
+  if (down && event.prev_state()) return;
   ImGuiIO& io = GetIO();
   if (const auto modifier = ToImGuiModifier(event.virtual_key())) io.AddKeyEvent(*modifier, down);
   if (const auto key = VirtualKeyToImGuiKey(event.virtual_key())) io.AddKeyEvent(*key, down);

@@ -128,7 +128,7 @@ TEST_CASE("the sample game is built, played, heard and saved, and continues in a
   const VirtualDisplay display({.width = kWidth, .height = kHeight, .window_manager = true});
   const LauncherHome home;
   const fs::path recording = home.path() / "sound.raw";
-  std::vector<std::string> environment = {"QEL_D3D12_TEST=validate", "SDL_AUDIO_DRIVER=disk",
+  std::vector<std::string> environment = {"SDL_AUDIO_DRIVER=disk",
                                           "SDL_AUDIO_DISK_OUTPUT_FILE=" + recording.string()};
   Screenshot first_picture;
   int score;

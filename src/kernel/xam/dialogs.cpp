@@ -70,18 +70,32 @@ MessageBoxDialog::MessageBoxDialog(ui::ImGuiDrawer* drawer, const std::string& t
     : XamDialog(drawer, title.empty() ? "Message Box" : title),
       description_(std::move(description)),
       buttons_(std::move(buttons)),
-      chosen_button_(default_button) {}
+      chosen_button_(default_button),
+      selected_button_(default_button < buttons_.size() ? default_button : 0) {}
+
+// The arrow keys select a button. Returns whether Enter pressed it.
+bool MessageBoxDialog::HandleKeys() {
+  if (ImGui::IsKeyPressed(ImGuiKey_LeftArrow) && selected_button_ > 0) --selected_button_;
+  if (ImGui::IsKeyPressed(ImGuiKey_RightArrow) && selected_button_ + 1 < buttons_.size()) {
+    ++selected_button_;
+  }
+  return ImGui::IsKeyPressed(ImGuiKey_Enter, /*repeat=*/false);
+}
 
 bool MessageBoxDialog::DrawContents(bool is_first_frame) {
   if (!description_.empty()) ImGui::Text("%s", description_.c_str());
-  if (is_first_frame) ImGui::SetKeyboardFocusHere(0);
+  const bool entered = !is_first_frame && HandleKeys();
   // A box without buttons still needs a way out.
-  bool answered = buttons_.empty() && ImGui::Button("OK");
+  bool answered = buttons_.empty() && (ImGui::Button("OK") || entered);
   for (u32 i = 0; i < buttons_.size(); ++i) {
     ImGui::PushID(static_cast<int>(i));  // labels may be equal or empty
-    if (ImGui::Button(buttons_[i].c_str())) {
+    if (ImGui::Button(buttons_[i].c_str()) || (entered && i == selected_button_)) {
       chosen_button_ = i;
       answered = true;
+    }
+    if (i == selected_button_) {
+      ImGui::GetWindowDrawList()->AddRect(ImGui::GetItemRectMin(), ImGui::GetItemRectMax(),
+                                          ImGui::GetColorU32(ImGuiCol_Text));
     }
     ImGui::PopID();
     ImGui::SameLine();

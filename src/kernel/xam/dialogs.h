@@ -48,10 +48,12 @@ class MessageBoxDialog : public XamDialog {
 
  private:
   bool DrawContents(bool is_first_frame) override;
+  bool HandleKeys();
 
   const std::string description_;
   const std::vector<std::string> buttons_;
   u32 chosen_button_;
+  u32 selected_button_;
 };
 
 class KeyboardInputDialog : public XamDialog {

@@ -114,6 +114,21 @@ TEST_CASE_METHOD(DialogFixture, "a message box pauses the game and hides the clo
   CHECK(GuestButtons() == input::button::kB);
 }
 
+TEST_CASE_METHOD(DialogFixture, "the keyboard answers a message box, starting at its default") {
+  const auto button = New<be_u32>(9);
+  const auto thread = AskAndWait(u"Really?", button);
+  REQUIRE(Shows("Really?"));
+  u32 expected = 1;
+  SECTION("Enter alone") {}
+  SECTION("an arrow key first") {
+    Press(ui::VirtualKey::kLeft);
+    expected = 0;
+  }
+  Press(ui::VirtualKey::kReturn);
+  thread->Wait();
+  CHECK(*button == expected);
+}
+
 TEST_CASE_METHOD(DialogFixture, "a second message box waits for the first") {
   const auto first = New<be_u32>(9), second = New<be_u32>(9);
   const auto first_thread = AskAndWait(u"First?", first);

@@ -24,6 +24,18 @@ constexpr u32 kSystemHeapSize = 0x10000000;
 constexpr u32 kSystemHeapSizeOfLargePages = 0x0F000000;
 
 constexpr u64 AlignDown(u64 value, u64 alignment) { return value / alignment * alignment; }
+
+// The heap behind the three windows, whose host view only devices use.
+bool IsDeviceView(const BaseHeap& heap) {
+  return heap.heap_type() == HeapType::kPhysical && heap.heap_base() == 0;
+}
+
+// A guest's page protection binds only its CPU. The GPU still reads a guard page that a texture
+// overlaps, and still writes a fence that the CPU may only read.
+PageAccess ToHostAccess(const BaseHeap& heap, u32 protect) {
+  return IsDeviceView(heap) ? PageAccess::kReadWrite : ToPageAccess(protect);
+}
+
 }  // namespace
 
 PageAccess ToPageAccess(u32 protect) {
@@ -243,7 +255,7 @@ bool BaseHeap::TakeFixed(u32 base_address, u64 size, u64 alignment, u32 allocati
 bool BaseHeap::TakePages(Pages pages, u32 allocation_type, u32 protect) {
   if (allocation_type & kMemoryAllocationCommit && !SharesHostPages() &&
       !memory::AllocFixed(HostAddress(pages.first), u64{pages.count} << page_size_shift_,
-                          AllocationType::kCommit, ToPageAccess(protect))) {
+                          AllocationType::kCommit, ToHostAccess(*this, protect))) {
     return false;
   }
   for (PageEntry& page : std::span(page_table_).subspan(pages.first, pages.count)) {
@@ -345,11 +357,11 @@ bool BaseHeap::Protect(u32 address, u32 size, u32 protect, u32* out_old_protect)
   if (!SharesHostPages()) {
     PageAccess old_access;
     if (!memory::Protect(HostAddress(pages->first), u64{pages->count} << page_size_shift_,
-                         ToPageAccess(protect), &old_access)) {
+                         ToHostAccess(*this, protect), &old_access)) {
       QEL_LOG_ERROR(log::sys, "BaseHeap::Protect failed due to host VirtualProtect failure");
       return false;
     }
-    old_protect = FromPageAccess(old_access);
+    old_protect = FromPageAccess(IsDeviceView(*this) ? ToPageAccess(old_protect) : old_access);
   }
   if (out_old_protect) *out_old_protect = old_protect;
   for (PageEntry& page : entries) page.current_protect = protect;
@@ -494,7 +506,8 @@ bool BaseHeap::RestorePage(u32 page, stream::ByteStream* stream) {
   }
   stream->Read(std::span(memory, page_size_));
   return SharesHostPages() ||
-         memory::Protect(memory, page_size_, ToPageAccess(page_table_[page].current_protect));
+         memory::Protect(memory, page_size_,
+                         ToHostAccess(*this, page_table_[page].current_protect));
 }
 
 bool BaseHeap::SharesHostPages() const { return page_size_ < memory_->system_page_size(); }
@@ -539,7 +552,7 @@ PageAccess BaseHeap::DeriveHostPageAccess(u32 host_page) const {
   for (const PageEntry& page : std::span(page_table_).subspan(first, last - first + 1)) {
     if (!(page.state & kMemoryAllocationCommit)) continue;
     committed = true;
-    access = std::max(access, ToPageAccess(page.current_protect));
+    access = std::max(access, ToHostAccess(*this, page.current_protect));
   }
   // Physical memory stays open when nobody holds it: devices use it by address.
   if (!committed && heap_type_ == HeapType::kPhysical && !FLAGS_protect_on_release_storage_()) {

@@ -99,5 +99,20 @@ TEST_CASE("after a CPU write, only its block is uploaded again, short of the GPU
   CHECK(copy.FindDifferences(kLastChunk) == Addresses{page(65), page(11), page(10)});
 }
 
+TEST_CASE("the GPU reads and writes pages that the guest has protected from its CPU") {
+  HostCopy copy("true");
+  memory::Memory& memory = copy.replay.memory();
+  const u32 guard = SharedMemory::kBufferSize - 0x10000;
+  const u32 window_address = 0xA0000000 + guard;
+  memory::BaseHeap& window = *memory.LookupHeap(window_address);
+  REQUIRE(window.Protect(window_address, 0x10000, 0));
+  copy.Unwatched(guard) = 0x12345678;
+  CHECK(copy.FindDifferences(kLastChunk) == Addresses{});
+
+  u32 old_protect;
+  REQUIRE(window.Protect(window_address, 0x10000, memory::kMemoryProtectRead, &old_protect));
+  CHECK(old_protect == 0);
+}
+
 }  // namespace
 }  // namespace qel::graphics::d3d12

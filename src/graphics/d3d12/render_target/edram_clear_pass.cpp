@@ -64,12 +64,13 @@ bool EdramClearPass::Clear(const draw_util::ResolveInfo& info) {
   list.SetComputeRootDescriptorTable(kEdram, views_[kView]);
   if (info.IsClearingDepth()) ClearSurface(info, info.depth_edram_info, info.rb_depth_clear);
   if (info.IsClearingColor()) ClearSurface(info, info.color_edram_info, info.color_clear_value());
-  context_.edram.MarkModified(EdramModification::kUnordered);
   return true;
 }
 
 void EdramClearPass::ClearSurface(const draw_util::ResolveInfo& info,
                                   draw_util::ResolveEdramInfo surface, u64 value) {
+  // The guest may place depth and color on the same tiles, where the two clears must not race.
+  context_.edram.CommitWrites(EdramModification::kUnordered);
   const Constants constants{value, surface, info.coordinate_info};
   context_.command_processor.deferred_command_list().SetComputeRoot32BitConstants(
       kConstants, kConstantCount, &constants, 0);
@@ -80,6 +81,7 @@ void EdramClearPass::ClearSurface(const draw_util::ResolveInfo& info,
                         << xenos::SampleColumnsLog2(msaa);
   context_.Dispatch(divide_round_up(threads_x, kGroupSize),
                     info.height_div_8 * context_.options.scale_y << xenos::SampleRowsLog2(msaa));
+  context_.edram.MarkModified(EdramModification::kUnordered);
 }
 
 }  // namespace qel::graphics::d3d12

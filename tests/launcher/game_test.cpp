@@ -37,6 +37,12 @@ TEST_CASE("--prepare builds a game that runs, and the second time compiles nothi
   CHECK_FALSE(second.contains("Building CXX"));
   CHECK_FALSE(second.contains("Linking"));
 
+  const fs::path generated = port / "generated/default/orrun_recomp.0.cpp";
+  const std::string sound = qel::test::ReadAll(generated);
+  std::ofstream(generated, std::ios::app) << "// vexptefp v1,v2\n#error hazard\n";
+  CHECK(prepare().contains("Regenerating with the patched code generator"));
+  CHECK((qel::test::ReadAll(generated) == sound));
+
   Process game({port / "out/build/linux-amd64-relwithdebinfo/orrun", "--game_data_root",
                 port / "assets", "--orrun_target_fps=0"},
                {"QEL_HEADLESS=true"});
@@ -60,7 +66,13 @@ TEST_CASE("the window takes a player from the disc to the running game") {
   REQUIRE(started);
   CHECK(game.Log().contains("refresh rate 120"));
   CHECK_FALSE(game.Log().contains("unknown cvar"));
-  launcher->Photograph("playing");
+  // The launcher and the window frames have no such colour; the bricks do.
+  const auto is_warm = [](u32 pixel) { return (pixel >> 16) > (pixel & 0xFF) + 100; };
+  CHECK(display.WaitForScreen(
+      [&](const qel::test::Screenshot& screen) {
+        return screen.Count({0, 0, screen.width, screen.height}, is_warm) > 5000;
+      },
+      "launcher_playing"));
 
   launcher.reset();
   CHECK(game.IsRunning());

@@ -106,24 +106,30 @@ void LauncherWindow::WaitForText(const std::string& selector, const std::string&
 }
 
 void LauncherWindow::Press(const std::string& label) const {
-  WaitForText("#main-button", label);
-  Click("#main-button:enabled");
+  WaitForText("#main-button:enabled", label);
+  Click("#main-button");
 }
 
 void LauncherWindow::Choose(const std::string& dialog_title, const fs::path& path) const {
   display_.WaitForWindow(dialog_title);
+  // A Return that arrives just after the chooser has closed must not press a button of the page.
+  Evaluate("document.activeElement.blur()");
   // The chooser opens in "Recent", where a folder cannot be accepted.
   display_.Xdotool("key alt+Home ctrl+l");
   display_.Xdotool(fmt::format("type '{}'", path.string()));
-  // It ignores Return while it is still looking at what was typed. Sent to the dialog's own
-  // focus only: xdotool stops at the search once the dialog has closed.
+  // It ignores Return while it is still examining what was typed.
   const bool closed = WaitUntil([&] {
-    return display_
-               .Start({"xdotool", "search", "--onlyvisible", "--name", dialog_title, "key",
-                       "--window", "0", "Return", "sleep", "0.5"})
-               ->WaitForExit() != 0;
+    display_.Xdotool("key Return");
+    return WaitUntil([&] { return !HasDialog(dialog_title); }, 1s);
   });
   if (!closed) throw std::runtime_error("the chooser did not accept " + path.string());
+}
+
+bool LauncherWindow::HasDialog(const std::string& title) const {
+  // It prints the window's id, or an error if any window disappears during the search.
+  const auto search = display_.Start({"xdotool", "search", "--onlyvisible", "--name", title});
+  search->WaitForExit();
+  return !search->Output().empty();
 }
 
 void LauncherWindow::ChooseDisc(const fs::path& image) const {
@@ -167,7 +173,7 @@ RunningGame LauncherWindow::Play() const {
 void LauncherWindow::Photograph(const std::string& name) const {
   const char* folder = std::getenv("QEL_SCREENSHOTS");
   if (!folder) return;
-  std::this_thread::sleep_for(1s);  // for transitions to end
+  std::this_thread::sleep_for(3s);  // for transitions to end
   display_.Capture().SavePng(fs::path(folder) / ("launcher_" + name + ".png"));
 }
 

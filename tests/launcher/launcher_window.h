@@ -68,6 +68,7 @@ class LauncherWindow : public WebDriver {
   // Enters the path into the file or folder chooser with this title. Avoid a folder with exactly
   // one subfolder: the chooser may complete the path into it.
   void Choose(const std::string& dialog_title, const fs::path& path) const;
+  bool HasDialog(const std::string& title) const;
   void ChooseDisc(const fs::path& image) const;
   // `value` is JSON, as in settings.json. Begins and ends on the home screen.
   void ChangeSetting(const std::string& name, const std::string& value) const;

@@ -74,7 +74,7 @@ WebDriver::~WebDriver() {
 // The driver's own request for this takes an element with "overflow: hidden" for invisible.
 std::string WebDriver::Text(const std::string& selector) const {
   return json::parse(Evaluate("const element = document.querySelector(" + json(selector).dump() +
-                              "); return element.checkVisibility() ? element.innerText : ''"));
+                              "); return element?.checkVisibility() ? element.innerText : ''"));
 }
 
 void WebDriver::Click(const std::string& selector) const {

@@ -16,7 +16,7 @@ class WebDriver {
   // Closes the program's window.
   ~WebDriver();
 
-  // The rendered text; empty for a hidden element.
+  // The rendered text; empty for a hidden or missing element.
   std::string Text(const std::string& selector) const;
   void Click(const std::string& selector) const;
   // Runs the body of a JavaScript function in the page, and returns its result as JSON.

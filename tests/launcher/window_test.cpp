@@ -69,6 +69,9 @@ TEST_CASE_METHOD(Desktop, "the window explains each failure and lets the user tr
   Write("repo/tools/build.sh", "for i in {1..4100}; do echo error $i; done; exit 1");
   launcher.Press("Build");
   launcher.WaitForText("#error", "Compile game failed. Open the Log page for details.");
+  // The link moves when the progress bar goes away.
+  launcher.WaitForText("#main-button", "Build");
+  launcher.WaitForText("#toggle-log", "Show log");
   launcher.Click("#toggle-log");
   CHECK(WaitUntil([&] { return launcher.Text("#log").ends_with("error 4100"); }));
   CHECK(launcher.Text("#log").starts_with("error 101\n"));
@@ -97,6 +100,7 @@ TEST_CASE_METHOD(Desktop, "a build waits for consent, and ends when the window i
   display.WaitForWindow("Microsoft license");
   launcher.Photograph("consent");
   display.Xdotool("key Escape");
+  REQUIRE(WaitUntil([&] { return !launcher.HasDialog("Microsoft license"); }));
   // Replies come in order, so the page has seen the refusal when this is done.
   launcher.ChangeSetting("fps", "30");
   CHECK(ReadAll(home.settings_file).contains(R"("msvc_license": false)"));
@@ -106,7 +110,6 @@ TEST_CASE_METHOD(Desktop, "a build waits for consent, and ends when the window i
   display.WaitForWindow("Microsoft license");
   display.Xdotool("key Right Return");
   launcher.WaitForText("#status", "Compiling the game...");
-  launcher.Photograph("compiling");
   launcher.WaitForText("#progress-text", "0%  Compiling 1 of 300");
   CHECK(launcher.Evaluate("return document.getElementById('bar-fill').style.width") == R"("1%")");
   CHECK(ReadAll(home.settings_file).contains(R"("msvc_license": true)"));

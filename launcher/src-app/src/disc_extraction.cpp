@@ -10,7 +10,11 @@
 namespace orrun {
 namespace {
 
+// Progress is reported once per chunk. The buffer is smaller so that it stays in the processor's
+// cache between the read and the write, which is much faster.
 constexpr std::size_t kChunkSize = 8 << 20;
+constexpr std::size_t kBufferSize = 128 << 10;
+static_assert(kChunkSize % kBufferSize == 0);
 
 class DiscExtractor {
  public:
@@ -41,15 +45,15 @@ class DiscExtractor {
     image_.seek(volume_.offset_of(entry.sector));
     File out = with_error_prefix(
         write_failure, [&] { return File::create(destination_.path_for_writing(target)); });
-    std::size_t remaining = entry.size;
+    std::size_t copied = 0;
     do {
-      const std::span chunk(buffer_.data(), std::min(remaining, kChunkSize));
-      with_error_prefix(read_failure, [&] { image_.read_exactly(chunk); });
-      with_error_prefix(write_failure, [&] { out.write_all({chunk.data(), chunk.size()}); });
-      remaining -= chunk.size();
-      done_ += chunk.size();
-      progress_(done_, total_, entry.path);
-    } while (remaining > 0);
+      const std::span piece(buffer_.data(), std::min(entry.size - copied, kBufferSize));
+      with_error_prefix(read_failure, [&] { image_.read_exactly(piece); });
+      with_error_prefix(write_failure, [&] { out.write_all({piece.data(), piece.size()}); });
+      copied += piece.size();
+      done_ += piece.size();
+      if (copied % kChunkSize == 0 || copied == entry.size) progress_(done_, total_, entry.path);
+    } while (copied < entry.size);
     with_error_prefix(write_failure, [&] { out.close(); });
   }
 
@@ -57,7 +61,7 @@ class DiscExtractor {
   const XdvdfsVolume volume_;
   GameDestination destination_;
   const ExtractProgress& progress_;
-  std::vector<char> buffer_ = std::vector<char>(kChunkSize);
+  std::vector<char> buffer_ = std::vector<char>(kBufferSize);
   std::uint64_t done_ = 0;
   std::uint64_t total_ = 0;
 };

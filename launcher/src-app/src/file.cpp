@@ -142,6 +142,8 @@ std::vector<fs::directory_entry> list_folder(const fs::path& path) {
 std::string read_file(const fs::path& path) {
   File file = File::open(path);
   std::string content;
+  std::error_code error;
+  if (const auto size = fs::file_size(path, error); !error) content.reserve(size);
   char buffer[64 << 10];
   while (const std::size_t count = file.read_some(buffer)) content.append(buffer, count);
   return content;

@@ -203,6 +203,26 @@ TEST_CASE("A table that stands in the code is none, whatever its bytes look like
          .functions = "discovered 0-154, pdata 154-158"});
 }
 
+TEST_CASE("A table without bounds does not run on into the next function's") {
+  Check({.name = "in a function of unknown size",
+         .text =
+             {
+                 0x3D808202,  // lis r12,-32254
+                 0x5460103A,  // slwi r0,r3,2
+                 0x7C0C002E,  // lwzx r0,r12,r0
+                 0x7C0903A6,  // mtctr r0
+                 kBctr,
+                 kBlr,
+                 kBlr,
+                 kLi,
+                 kLi,
+                 kBlr,
+             },
+         .listed = {{0x1C, 3}},
+         .functions = "discovered 0-1C, pdata 1C-28",
+         .rdata = {kText + 0x14, kText + 0x18, kText + 0x20, kText + 0x24}});
+}
+
 TEST_CASE("An analysis finds the functions that exceptions lead to") {
   constexpr u32 kCxxMagic = 0x19930522;
   const std::string with_body = "pdata 8-14, pdata 14-18, discovered 18-1C";

@@ -27,6 +27,10 @@ target_link_libraries(qel_options INTERFACE qel_guest_code_options)
 target_compile_options(qel_options INTERFACE
   $<$<COMPILE_LANGUAGE:C,CXX>:-Wall -Wextra -Werror -Wno-unused-parameter -Wno-missing-field-initializers>)
 target_link_options(qel_options INTERFACE -fuse-ld=lld)
+if(TARGET Tracy::TracyClient)
+  target_link_libraries(qel_options INTERFACE Tracy::TracyClient)
+  target_compile_definitions(qel_options INTERFACE QEL_HAS_TRACY)
+endif()
 if(QEL_SANITIZE)
   target_compile_options(qel_options INTERFACE -fsanitize=address,undefined -fno-sanitize=vptr,alignment
     -fno-sanitize-recover=undefined -O1 -gline-tables-only)

@@ -132,10 +132,14 @@ TEST_CASE_METHOD(Probe, "what the settings overlay saves is there at the next st
   display.Click(484, 116);
   wait_for({0, 0, 1024, 1}, kWhite);
   display.Click(300, 92);
-  display.Xdotool("key ctrl+a");
-  REQUIRE(display.WaitForScreen([](const Screenshot& screen) {
-    const u32 selection = screen.Pixel(100, 87);
+  const auto shows_selection = [&] {
+    const u32 selection = display.Capture().Pixel(100, 87);
     return (selection >> 8 & 0xFF) > (selection >> 16) + 0x28;
+  };
+  // The field takes shortcuts only some frames after the click, so an early one is lost.
+  REQUIRE(WaitUntil([&] {
+    display.Xdotool("key ctrl+a");
+    return WaitUntil(shows_selection, std::chrono::seconds(3));
   }));
   display.Xdotool("type bind_debug");
   display.Click(565, 113);

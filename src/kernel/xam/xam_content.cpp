@@ -68,8 +68,12 @@ struct CreateRequest {
 
   Outcome Replace(bool exists) const {
     Content().CloseContent(root_name);
-    if (exists && error::Failed(Content().DeleteContent(owner, data)))
+    if (!exists) return Create();
+    // Checked first, so that the old save is not deleted for a new one that cannot be mounted.
+    if (!system::xam::ContentPackage::CanMountAs(system::kernel_state(), root_name) ||
+        error::Failed(Content().DeleteContent(owner, data))) {
       return {error::kAccessDenied};
+    }
     return Create();
   }
 
@@ -91,7 +95,8 @@ X_RESULT plXamContentCreate(std::string_view root_name, const XCONTENT_AGGREGATE
   };
   const auto run = [request, disposition_out](u32& extended_error, u32& length) {
     // A title that has ended cannot write the new save, so its old one must stay.
-    const auto [result, disposition] = system::kernel_state()->is_shutting_down()
+    const system::KernelState* const kernel = system::kernel_state();
+    const auto [result, disposition] = kernel->is_shutting_down() || kernel->is_terminating_title()
                                            ? CreateRequest::Outcome{error::kOperationAborted}
                                            : request.Run();
     StoreResult(disposition_out, disposition);

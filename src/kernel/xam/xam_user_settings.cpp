@@ -23,6 +23,7 @@ using system::xam::X_USER_PROFILE_SETTING;
 using Setting = UserProfile::Setting;
 
 constexpr u32 kMaxSettingsPerRead = 32;
+constexpr u32 kMaxSettingSize = 0xFFF;  // the largest that a setting id can declare
 
 // Begins the buffer of a read. The records follow it, and then their text and binary data.
 struct X_USER_READ_PROFILE_SETTINGS {
@@ -97,6 +98,12 @@ bool WriteSetting(u32 index, const X_USER_PROFILE_SETTING& record) {
   if (type != kUntyped && Setting::Type{type} != Setting::Type::Binary) {
     QEL_LOG_ERROR(log::krnl, "XamUserWriteProfileSettings: Unimplemented data type {}", type);
     return true;
+  }
+  // Such a length is garbage, and saving it would replace the stored value with an unreadable one.
+  if (record.data.value > kMaxSettingSize) {
+    QEL_LOG_ERROR(log::krnl, "XamUserWriteProfileSettings: setting {:08X} cannot hold {} bytes",
+                  record.setting_id.get(), record.data.value.get());
+    return false;
   }
   std::vector<u8> bytes(record.data.value);
   if (const u8* source = FromGuest<u8>(record.data.address)) {

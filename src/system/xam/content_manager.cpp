@@ -122,10 +122,18 @@ std::vector<XCONTENT_AGGREGATE_DATA> ContentManager::ListContent(u32 device_id, 
                                                                  XContentType type,
                                                                  u32 title_id) const {
   std::vector<XCONTENT_AGGREGATE_DATA> packages;
-  for (const auto& entry : filesystem::ListFiles(ResolvePackageRoot(xuid, type, title_id))) {
+  const fs::path folder = ResolvePackageRoot(xuid, type, title_id);
+  for (const auto& entry : filesystem::ListFiles(folder)) {
     if (entry.type != filesystem::FileInfo::Type::kDirectory) continue;
     XCONTENT_AGGREGATE_DATA data = {};
-    if (error::Failed(ReadContentHeaderFile(entry.name.string(), xuid, title_id, type, data))) {
+    // The header of a save that the user copied still names the original, which the title would
+    // then open, overwrite or delete in place of the copy.
+    const bool has_own_header =
+        !error::Failed(ReadContentHeaderFile(entry.name.string(), xuid, title_id, type, data)) &&
+        data.content_type == type &&
+        FindIgnoringCase(folder, data.file_name()) == folder / entry.name;
+    if (!has_own_header) {
+      data = {};
       data.device_id = device_id;
       data.content_type = type;
       data.set_display_name(path_to_utf16(entry.name));
@@ -273,7 +281,11 @@ X_RESULT ContentManager::RemovePackage(u64 xuid, const XCONTENT_AGGREGATE_DATA& 
 
 X_RESULT ContentManager::DeleteContent(u64 xuid, const XCONTENT_AGGREGATE_DATA& data) {
   const std::lock_guard lock(mutex_);
-  return IsContentOpen(data) ? error::kAccessDenied : RemovePackage(xuid, data);
+  // Descriptors that differ in the device, or in how they name the title, share one folder.
+  const auto folder = ResolvePackagePath(xuid, data);
+  const bool is_mounted = std::ranges::any_of(
+      open_packages_, [&](const auto& entry) { return entry.second->package_path() == folder; });
+  return is_mounted || IsContentOpen(data) ? error::kAccessDenied : RemovePackage(xuid, data);
 }
 
 X_RESULT ContentManager::UnmountAndDeleteContent(u64 xuid, const XCONTENT_AGGREGATE_DATA& data) {

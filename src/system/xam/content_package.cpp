@@ -1,7 +1,6 @@
 #include <qel/filesystem/devices/host_path_device.h>
 #include <qel/filesystem/vfs.h>
 #include <qel/logging.h>
-#include <qel/path.h>
 #include <qel/string/utf8.h>
 #include <qel/system/kernel_state.h>
 #include <qel/system/xam/content_package.h>
@@ -14,22 +13,31 @@ namespace {
 
 std::atomic<u32> last_device_number = 0;
 
+std::string LinkName(std::string_view root_name) {
+  return string::utf8_from_bytes(root_name) + ':';
+}
+
 }  // namespace
+
+// An existing link would keep its target, and unmounting would then remove it.
+bool ContentPackage::CanMountAs(KernelState* kernel_state, std::string_view root_name) {
+  const std::string link = LinkName(root_name);
+  std::string target;
+  if (!kernel_state->file_system()->FindSymbolicLink(link, target)) return true;
+  QEL_LOG_ERROR(log::sys, "Cannot mount content as '{}': that name already leads to {}", link,
+                target);
+  return false;
+}
 
 ContentPackage::ContentPackage(KernelState* kernel_state, std::string_view root_name,
                                const XCONTENT_AGGREGATE_DATA& data,
                                const std::filesystem::path& package_path)
     : kernel_state_(kernel_state),
-      link_(string::utf8_from_bytes(root_name) + ':'),
+      link_(LinkName(root_name)),
       package_path_(package_path),
       data_(data) {
+  if (!CanMountAs(kernel_state_, root_name)) return;
   filesystem::VirtualFileSystem& file_system = *kernel_state_->file_system();
-  // The existing link would keep its target, and unmounting would then remove it.
-  if (std::string target; file_system.FindSymbolicLink(link_, target)) {
-    QEL_LOG_ERROR(log::sys, "Cannot mount {} as '{}': that name already leads to {}",
-                  path_to_utf8(package_path), link_, target);
-    return;
-  }
   // The trailing backslash keeps device 1 from matching the paths of device 10.
   const std::string device_path = fmt::format("\\Device\\Content\\{0}\\", ++last_device_number);
   auto device = std::make_unique<filesystem::HostPathDevice>(

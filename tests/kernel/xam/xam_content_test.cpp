@@ -152,6 +152,50 @@ TEST_CASE_METHOD(ContentFixture, "a package that cannot be mounted does not coun
   CHECK(Close("save") == 2);
 }
 
+TEST_CASE_METHOD(ContentFixture, "a save is not replaced by one that cannot be mounted") {
+  game.Write(saves / "slot/data", "old");
+  CHECK(Create("game", "slot", GENERATE(kCreateAlways, kTruncateExisting)) == 5);
+  CHECK(fs::exists(saves / "slot/data"));
+}
+
+TEST_CASE_METHOD(ContentFixture, "an open save cannot be deleted through another descriptor") {
+  game.Write(saves / "slot/data", "old");
+  REQUIRE(Create("save", "slot", kOpenExisting) == 0);
+  const auto any_device = New(Package("slot")), enumerated = New(Package("slot"));
+  any_device->device_id = 0;
+  enumerated->title_id = kTitleId;
+  CHECK(Run("XamContentDelete", 0, any_device, 0) == 5);
+  CHECK(Run("XamContentDeleteInternal", enumerated, 0) == 5);
+  CHECK(Run("XamContentCreate", 0, NewText("other"), any_device, kCreateAlways, 0, 0, 0) == 5);
+  CHECK(fs::exists(saves / "slot/data"));
+}
+
+TEST_CASE_METHOD(ContentFixture, "host code unmounts a package by its descriptor") {
+  REQUIRE(Create("save", "slot", kCreateNew) == 0);
+  REQUIRE(Create("other", "other", kCreateNew) == 0);
+  XCONTENT_AGGREGATE_DATA data = Package("slot");
+  data.device_id = 2;
+  data.title_id = kTitleId;
+  CHECK(content.UnmountContent(kXuid, data) == 0);
+  CHECK(content.UnmountContent(kXuid, data) == 2);
+  REQUIRE(Create("save", "slot", kOpenExisting) == 0);
+  CHECK(content.UnmountAndDeleteContent(kXuid, data) == 0);
+  CHECK((Close("save") == 2 && Close("other") == 0));
+  CHECK(List().size() == 1);
+}
+
+TEST_CASE_METHOD(ContentFixture, "a header that names another package is not listed") {
+  REQUIRE(Create("save", "slot", kCreateNew) == 0);
+  for (const char* name : {"SLOT", "copy", "zeroed"}) fs::create_directory(saves / name);
+  fs::copy_file(headers / "slot.header", headers / "copy.header");
+  game.Write(headers / "zeroed.header", std::string(328, '\0'));
+  const auto items = List();
+  for (const char* name : {"slot", "SLOT", "copy", "zeroed"}) {
+    CAPTURE(name);
+    CHECK(std::ranges::count(items, name, &XCONTENT_DATA::file_name) == 1);
+  }
+}
+
 TEST_CASE_METHOD(ContentFixture, "saves are listed by their headers, or else by their folders") {
   REQUIRE(Create("a", "a", kCreateNew) == 0);
   REQUIRE(Create("b", "b", kCreateNew) == 0);

@@ -73,6 +73,7 @@ TEST_CASE_METHOD(SettingsFixture, "a title's settings are stored in files and lo
   CHECK(Write(6, 3, NewText("new"), 1) == 1317);
   CHECK(Write(1, 3, NewText("new")) == 0);
   CHECK(Write(0xFF, 3, NewText("new")) == 0);
+  CHECK(Write(6, 0x1000, 0) == 1627);
   CHECK(ReadAll(file) == "stored");
   CHECK(Write(0, 4, 0) == 0);
   CHECK(ReadAll(file) == std::string(4, '\0'));

@@ -21,6 +21,9 @@ class ContentPackage {
   ContentPackage(const ContentPackage&) = delete;
   ContentPackage& operator=(const ContentPackage&) = delete;
 
+  // Logs the reason and returns false if the root name already leads to a device.
+  static bool CanMountAs(KernelState* kernel_state, std::string_view root_name);
+
   // False if the folder is unusable or the root name belongs to another device; that was logged.
   bool is_mounted() const { return !device_path_.empty(); }
   const XCONTENT_AGGREGATE_DATA& GetPackageContentData() const { return data_; }

@@ -106,6 +106,37 @@ timespec TimeUntil(std::chrono::steady_clock::time_point deadline) {
   return {.tv_sec = floor<seconds>(left).count(), .tv_nsec = (left % seconds(1)).count()};
 }
 
+// poll reports errors and hang-ups unasked, and would do so again at once. This waits for the other
+// sockets, but only briefly: another thread may yet connect or close the ones left out.
+int WaitForOthers(std::vector<pollfd> polled,
+                  std::optional<std::chrono::steady_clock::time_point> deadline) {
+  std::erase_if(polled, [](const pollfd& entry) { return entry.revents != 0; });
+  const auto soon = std::chrono::steady_clock::now() + std::chrono::milliseconds(10);
+  const timespec timeout = TimeUntil(std::min(soon, deadline.value_or(soon)));
+  return ::ppoll(polled.data(), polled.size(), &timeout, nullptr);
+}
+
+// The guest expects to reuse a TCP port while its old connections are still in TIME_WAIT. Linux
+// allows that if both the old listener and the new one have SO_REUSEADDR, and still refuses two
+// listeners at once. Returns false for a datagram socket, which the option would let share a port.
+bool AllowPortReuse(int descriptor) {
+  int type = 0;
+  socklen_t size = sizeof(type);
+  ::getsockopt(descriptor, SOL_SOCKET, SO_TYPE, &type, &size);
+  const int on = 1;
+  return type == SOCK_STREAM &&
+         ::setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on)) == 0;
+}
+
+bool IsNonBlocking(int descriptor) { return ::fcntl(descriptor, F_GETFL) & O_NONBLOCK; }
+
+// Linux reports an expired SO_RCVTIMEO or SO_SNDTIMEO as "would block"; the guest expects a
+// time-out.
+i64 FailTransfer(int descriptor) {
+  if (errno == EAGAIN && !IsNonBlocking(descriptor)) errno = ETIMEDOUT;
+  return -1;
+}
+
 }  // namespace
 
 u32 socket_last_error() {
@@ -186,20 +217,26 @@ int socket_set_option(i64 socket, u32 level, u32 option, std::span<const u8> val
 }
 
 int socket_bind(i64 socket, const void* address, u32 address_length) {
-  return ::bind(static_cast<int>(socket), static_cast<const sockaddr*>(address), address_length);
+  const int descriptor = static_cast<int>(socket);
+  const auto* const name = static_cast<const sockaddr*>(address);
+  if (::bind(descriptor, name, address_length) == 0) return 0;
+  if (errno != EADDRINUSE || !AllowPortReuse(descriptor)) return -1;
+  return ::bind(descriptor, name, address_length);
 }
 
 int socket_connect(i64 socket, const void* address, u32 address_length) {
   return ::connect(static_cast<int>(socket), static_cast<const sockaddr*>(address), address_length);
 }
 
-int socket_listen(i64 socket, int backlog) { return ::listen(static_cast<int>(socket), backlog); }
+int socket_listen(i64 socket, int backlog) {
+  AllowPortReuse(static_cast<int>(socket));
+  return ::listen(static_cast<int>(socket), backlog);
+}
 
 i64 socket_accept(i64 socket, void* address, u32* address_length) {
   const int descriptor = static_cast<int>(socket);
-  const bool is_non_blocking = ::fcntl(descriptor, F_GETFL) & O_NONBLOCK;
   return ::accept4(descriptor, static_cast<sockaddr*>(address), address_length,
-                   SOCK_CLOEXEC | (is_non_blocking ? SOCK_NONBLOCK : 0));
+                   SOCK_CLOEXEC | (IsNonBlocking(descriptor) ? SOCK_NONBLOCK : 0));
 }
 
 int socket_shutdown(i64 socket, int how) { return ::shutdown(static_cast<int>(socket), how); }
@@ -214,7 +251,7 @@ i64 socket_receive(i64 socket, std::span<u8> buffer, u32 flags, void* address,
                     .msg_iov = &destination,
                     .msg_iovlen = 1};
   const i64 count = ::recvmsg(static_cast<int>(socket), &message, ToHostFlags(flags));
-  if (count < 0) return count;
+  if (count < 0) return FailTransfer(static_cast<int>(socket));
   std::copy_n(received.get(), count, buffer.data());
   if (address) *address_length = message.msg_namelen;
   if (!(message.msg_flags & MSG_TRUNC)) return count;
@@ -225,9 +262,10 @@ i64 socket_receive(i64 socket, std::span<u8> buffer, u32 flags, void* address,
 i64 socket_send(i64 socket, std::span<const u8> data, u32 flags, const void* address,
                 u32 address_length) {
   // Without the last flag, a connection that the other side closed would end the program.
-  return ::sendto(static_cast<int>(socket), data.data(), data.size(),
-                  ToHostFlags(flags) | MSG_NOSIGNAL, static_cast<const sockaddr*>(address),
-                  address_length);
+  const i64 count = ::sendto(static_cast<int>(socket), data.data(), data.size(),
+                             ToHostFlags(flags) | MSG_NOSIGNAL,
+                             static_cast<const sockaddr*>(address), address_length);
+  return count < 0 ? FailTransfer(static_cast<int>(socket)) : count;
 }
 
 int socket_wait(std::span<SocketWatch> watches,
@@ -245,10 +283,10 @@ int socket_wait(std::span<SocketWatch> watches,
     for (std::size_t i = 0; i < watches.size(); ++i) {
       watches[i].is_ready = IsReady(watches[i], polled[i].revents);
       ready_count += watches[i].is_ready;
-      // poll reports errors and hang-ups unasked, and would do so again at once.
-      if (polled[i].revents) polled[i].fd = -1;
     }
     if (ready_count != 0) return ready_count;
+    if (deadline && std::chrono::steady_clock::now() >= *deadline) return 0;
+    if (WaitForOthers(polled, deadline) < 0) return -1;
   }
 }
 

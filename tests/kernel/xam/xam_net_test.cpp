@@ -112,6 +112,46 @@ TEST_CASE_METHOD(NetFixture, "select reports a refused connect in the error set 
   });
 }
 
+TEST_CASE_METHOD(NetFixture, "closing a socket ends another thread's select on it") {
+  u32 socket = 0;
+  OnThread([&] { socket = Open(kStream); });
+  std::atomic<i32> ready = 0;
+  const auto thread = system::make_object<system::XHostThread>(kernel, 0, 0, [&] {
+    ready = Net("select", 0, NewWords({1, socket}), 0, 0, NewWords({60, 0}));
+    return 0;
+  });
+  REQUIRE(thread->Create() == 0);
+  const u64 moment = u64(-500'000);
+  thread->Wait(&moment);
+  OnThread([&] { Net("closesocket", socket); });
+  thread->Wait();
+  // It fails instead if the socket was closed before the call.
+  CHECK(ready != 0);
+}
+
+TEST_CASE_METHOD(NetFixture, "a blocking receive reports its time-out") {
+  OnThread([&] {
+    const u32 socket = Open(kDatagrams);
+    BindAnywhere(socket);
+    CHECK(Net("setsockopt", socket, 0xFFFF, 0x1006, New<be_u32>(1), 4) == 0);
+    CHECK(Error("recv", socket, buffer, 1, 0) == 10060);
+  });
+}
+
+TEST_CASE_METHOD(NetFixture, "a port takes a new listener as soon as the old one is closed") {
+  OnThread([&] {
+    const u32 first = Open(kStream), second = Open(kStream);
+    const Address address = BindAnywhere(first);
+    CHECK(Net("listen", first, 1) == 0);
+    CHECK(Net("connect", Open(kStream), address, 16) == 0);
+    CHECK(Net("closesocket", Net("accept", first, buffer, New<be_u32>(4))) == 0);
+    CHECK(Error("bind", second, address, 16) == 31);
+    CHECK(Net("closesocket", first) == 0);
+    CHECK(Net("bind", second, address, 16) == 0);
+    CHECK(Net("listen", second, 1) == 0);
+  });
+}
+
 TEST_CASE_METHOD(NetFixture, "a thread in select survives suspension and can be terminated") {
   std::atomic<bool> returned = false;
   const auto thread = system::make_object<system::XHostThread>(kernel, 0, 0, [&] {

@@ -2,6 +2,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <catch2/catch_test_macros.hpp>
 #include <csignal>
 #include <cstdlib>
@@ -127,6 +128,7 @@ struct Dialogs : Sample {
     const auto has_buttons = [&](const Screenshot& screen) {
       int y = screen.height - 1;
       while (y > 0 && screen.Count({0, y, screen.width, 1}, IsButton) == 0) --y;
+      y = std::max(y - 2, 0);  // the selected button has an outline
       int buttons = 0;
       for (int x = 1; x < screen.width; ++x) {
         if (!IsButton(screen.Pixel(x, y)) || IsButton(screen.Pixel(x - 1, y))) continue;

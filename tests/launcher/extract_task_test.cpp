@@ -1,8 +1,10 @@
 #include "extract_task.h"
 
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <catch2/catch_test_macros.hpp>
+#include <csignal>
 
 #include "child_process.h"
 #include "fixtures.h"
@@ -18,6 +20,20 @@ struct Extraction : Workspace {
   bool Extract(const std::vector<DiscNode>& files) {
     WriteDisc(image, LayDisc(files));
     return run_extract(reporter, repo, image, false);
+  }
+
+  // The file size limit stands in for a disk that has room for the executable only.
+  bool ExtractOntoFullDisk() {
+    WriteDisc(image, LayDisc({{"default.xex", game}, {"z", game + game}}));
+    rlimit limit;
+    ::getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit lowered = {game.size(), limit.rlim_max};
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    ::setrlimit(RLIMIT_FSIZE, &lowered);
+    const bool ok = run_extract(reporter, repo, image, false);
+    ::setrlimit(RLIMIT_FSIZE, &limit);
+    std::signal(SIGXFSZ, handler);
+    return ok;
   }
 
   const fs::path image = path() / "game.iso";
@@ -79,10 +95,8 @@ TEST_CASE_METHOD(Extraction, "a failed extraction never passes as complete") {
     message = "Could not read z from the disc: Unexpected end of file";
   }
   SECTION("a full disk") {
-    fs::create_directories(assets);
-    fs::create_symlink("/dev/full", assets / "z");
-    CHECK_FALSE(Extract({{"default.xex", game}, {"z", "data"}}));
-    message = "Could not write " + (assets / "z").string() + ": No space left on device";
+    CHECK_FALSE(ExtractOntoFullDisk());
+    message = "Could not write " + (assets / "z").string() + ": File too large";
   }
   SECTION("a folder that cannot be copied") {
     Write("source/default.xex", game);
@@ -94,6 +108,23 @@ TEST_CASE_METHOD(Extraction, "a failed extraction never passes as complete") {
   CHECK(reporter.steps.back() == "extract failed: " + message);
   CHECK(reporter.lines.back() == "ERROR: " + message);
   CHECK(check_game_files(repo).state == GameState::kMissing);
+}
+
+TEST_CASE_METHOD(Extraction, "a failed extraction leaves an installed game intact") {
+  REQUIRE(Extract({{"default.xex", game}, {"z", "data"}}));
+  CHECK_FALSE(ExtractOntoFullDisk());
+  CHECK((ReadAll(assets / "z") == "data"));
+  CHECK(check_game_files(repo).state == GameState::kOk);
+  CHECK(list_folder(assets).size() == 2);
+}
+
+TEST_CASE_METHOD(Extraction, "a retry removes the temporary files of a launcher that was killed") {
+  for (const char* name : {"default.xex", "z"}) {
+    const fs::path leftover = PendingFile(assets / name).temporary();
+    Write(fs::relative(leftover, path()), "partial");
+  }
+  REQUIRE(Extract({{"default.xex", game}, {"z", "data"}}));
+  CHECK(list_folder(assets).size() == 2);
 }
 
 TEST_CASE_METHOD(Extraction, "copying a folder takes its regular files, but not the destination") {

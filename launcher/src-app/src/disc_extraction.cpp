@@ -43,8 +43,9 @@ class DiscExtractor {
     with_error_prefix("Could not create " + parent.string() + ": ",
                       [&] { create_folders(parent); });
     image_.seek(volume_.offset_of(entry.sector));
-    File out = with_error_prefix(
-        write_failure, [&] { return File::create(destination_.path_for_writing(target)); });
+    // Writing in place would let a cut-off image or a full disk damage a game that is installed.
+    PendingFile pending(destination_.path_for_writing(target));
+    File out = with_error_prefix(write_failure, [&] { return File::create(pending.temporary()); });
     std::size_t copied = 0;
     do {
       const std::span piece(buffer_.data(), std::min(entry.size - copied, kBufferSize));
@@ -54,7 +55,10 @@ class DiscExtractor {
       done_ += piece.size();
       if (copied % kChunkSize == 0 || copied == entry.size) progress_(done_, total_, entry.path);
     } while (copied < entry.size);
-    with_error_prefix(write_failure, [&] { out.close(); });
+    with_error_prefix(write_failure, [&] {
+      out.close();
+      pending.commit();
+    });
   }
 
   File image_;

@@ -4,7 +4,6 @@
 #include <fmt/core.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <cerrno>
 #include <utility>
 
@@ -25,10 +24,11 @@ void throw_if(const std::error_code& error) {
   if (error) throw Error(error.message());
 }
 
-// Not derived from the target's name, which may already be as long as the file system allows.
-std::string unique_temporary_name() {
-  static std::atomic<unsigned> count;
-  return fmt::format(".launcher-{}-{}.tmp", ::getpid(), count++);
+// The same in every run, so that a retry reclaims the file that a killed launcher left behind. It
+// is a hash because the target's name may already be as long as the file system allows.
+fs::path temporary_path_for(const fs::path& target) {
+  const std::size_t hash = std::hash<std::string>()(target.filename());
+  return target.parent_path() / fmt::format(".launcher-{:x}.tmp", hash);
 }
 
 }  // namespace
@@ -104,7 +104,9 @@ void LogFile::write_line(std::string_view line) {
 }
 
 PendingFile::PendingFile(fs::path target)
-    : target_(std::move(target)), temporary_(target_.parent_path() / unique_temporary_name()) {}
+    : target_(std::move(target)), temporary_(temporary_path_for(target_)) {
+  ::unlink(temporary_.c_str());
+}
 
 PendingFile::~PendingFile() { ::unlink(temporary_.c_str()); }
 

@@ -130,7 +130,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, std::size_t size) {
     case 3: {
       const std::string file = test::ReadAll(program.Damage(input));
       ElfModule module(&guest.dispatcher);
-      module.Load("fuzz", "fuzz", file.data(), file.size());
+      (void)module.Load("fuzz", "fuzz", file.data(), file.size());
       break;
     }
   }

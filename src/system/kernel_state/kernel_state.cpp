@@ -22,8 +22,8 @@
 #include <cstring>
 #include <filesystem>
 
-#include "system/threads/guest_list.h"
 #include "system/kernel_state/tls_slots.h"
+#include "system/threads/guest_list.h"
 
 namespace qel::system {
 namespace {

@@ -18,14 +18,16 @@ using thread::Fiber;
 void Fault() { asm volatile("ud2"); }
 
 // Runs the function as a guarded guest function whose __finally handler prints the name.
-void Guarded(const char* name, void (*function)()){SEH_TRY{function();
-}  // namespace
-SEH_CATCH_ALL {
-  std::fprintf(stderr, "%s %X;", name, platform::seh_thread_state().exception_code);
-  SEH_RETHROW;
+// clang-format off
+void Guarded(const char* name, void (*function)()) {
+  SEH_TRY {
+    function();
+  } SEH_CATCH_ALL {
+    std::fprintf(stderr, "%s %X;", name, platform::seh_thread_state().exception_code);
+    SEH_RETHROW;
+  } SEH_END
 }
-SEH_END
-}
+// clang-format on
 
 Fiber* main_fiber;
 

@@ -1,4 +1,5 @@
 #include <qel/system/guest_records.h>
+#include <qel/system/spin_lock.h>
 
 #include <atomic>
 #include <thread>
@@ -161,10 +162,26 @@ TEST_CASE_METHOD(Fixture, "threads that hold or await a spin lock can be termina
   while (acquired < 1) std::this_thread::yield();
   const auto waiter = start();
   while (arrived < 2) std::this_thread::yield();
-  // Each returns once the thread has ended.
-  waiter->Terminate(0);
-  holder->Terminate(0);
+  waiter->Terminate(0);  // Returns once the thread has ended.
   CHECK(acquired == 1);
+
+  // A title that ends itself terminates the holder. An interrupt that then waited for the lock for
+  // ever would keep the global critical region, and the remaining threads could not end.
+  constexpr u32 kQuit = kCode + 4;
+  REQUIRE(dispatcher.SetFunction(kQuit, [](PPCContext&, u8*) {
+    const thread::HostCodeScope host_code;
+    fixture->kernel->TerminateTitle();
+  }));
+  const auto quitter = make_object<XThread>(kernel, 0, 0, kQuit, 0, 0, true);
+  REQUIRE(quitter->Create() == 0);
+  holder->Wait();
+  quitter->Wait();
+  PPCContext interrupt{};
+  interrupt.r13.u64 = quitter->pcr_address();
+  auto* const abandoned = memory.TranslateVirtual<system::X_KSPINLOCK*>(lock);
+  REQUIRE(abandoned->owner != 0);
+  system::plKeKfAcquireSpinLock(&interrupt, abandoned, false);
+  system::plKeKfReleaseSpinLock(&interrupt, abandoned, 0, false);
 }
 
 }  // namespace

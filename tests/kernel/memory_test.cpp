@@ -185,6 +185,7 @@ TEST_CASE_METHOD(Fixture, "read-only physical memory is cleared and cannot be wr
 TEST_CASE_METHOD(Fixture, "small pool blocks share pages, which are released with the last one") {
   OnThread([&] {
     const auto free_pages = [&] { return memory.LookupHeap(0)->unreserved_page_count(); };
+    const auto string = New<std::array<be_u32, 2>>();
     const u32 before = free_pages();
     std::set<u32> blocks;
     for (int i = 0; i < 1024; ++i) blocks.insert(u32(Call("ExAllocatePool", 16)));
@@ -196,6 +197,12 @@ TEST_CASE_METHOD(Fixture, "small pool blocks share pages, which are released wit
     Call("ExFreePool", reused);
     CHECK(Call("ExAllocatePool", 9) == reused);
     CHECK(*memory.TranslateVirtual(reused + 15) == 0);
+
+    // Freeing a string's buffer must not release the page that it shares.
+    (*string)[1] = reused;
+    Call("RtlFreeAnsiString", string);
+    REQUIRE(before - free_pages() == 4);
+    CHECK(Call("ExAllocatePool", 16) == reused);
 
     for (const u32 size : {17, 2048, 2049}) blocks.insert(u32(Call("ExAllocatePool", size)));
     for (const u32 block : blocks) Call("ExFreePool", block);

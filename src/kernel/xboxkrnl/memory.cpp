@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "kernel/xboxkrnl/guest_types.h"
-#include "kernel/xboxkrnl/module.h"
+#include "kernel/xboxkrnl/pool.h"
 
 // The guest's virtual and physical memory, and the kernel's pool.
 
@@ -116,11 +116,6 @@ bool CommitCleared(BaseHeap& heap, Range range, u32 protect) {
 BaseHeap* FindVirtualHeap(u32 address) {
   BaseHeap* const heap = GuestMemory().LookupHeap(address);
   return heap && heap->heap_type() == HeapType::kVirtual ? heap : nullptr;
-}
-
-Pool& GetPool() {
-  return static_cast<XboxkrnlModule&>(*system::kernel_state()->GetKernelModule("xboxkrnl.exe"))
-      .pool();
 }
 
 }  // namespace

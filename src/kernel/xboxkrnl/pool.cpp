@@ -1,10 +1,13 @@
 #include "kernel/xboxkrnl/pool.h"
 
+#include <qel/system/kernel_state.h>
 #include <qel/system/xmemory.h>
 #include <qel/thread/mutex.h>
 
 #include <algorithm>
 #include <bit>
+
+#include "kernel/xboxkrnl/module.h"
 
 namespace qel::kernel::xboxkrnl {
 
@@ -45,6 +48,11 @@ void Pool::Free(u32 address) {
   with_room.erase(page_address);
   memory_->SystemHeapFree(page_address);
   pages_.erase(found);
+}
+
+Pool& GetPool() {
+  return static_cast<XboxkrnlModule&>(*system::kernel_state()->GetKernelModule("xboxkrnl.exe"))
+      .pool();
 }
 
 }  // namespace qel::kernel::xboxkrnl

@@ -21,6 +21,7 @@ class Pool {
 
   // Returns a zeroed block that is aligned to 16 bytes, or 0.
   u32 Allocate(u32 size);
+  // Also accepts a block that came directly from the system heap.
   void Free(u32 address);
 
  private:
@@ -36,5 +37,8 @@ class Pool {
   std::map<u32, Page> pages_;                     // by address
   std::map<u32, std::set<u32>> pages_with_room_;  // by block size
 };
+
+// The running kernel's pool.
+Pool& GetPool();
 
 }  // namespace qel::kernel::xboxkrnl

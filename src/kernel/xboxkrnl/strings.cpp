@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "kernel/xboxkrnl/guest_types.h"
+#include "kernel/xboxkrnl/pool.h"
 
 // Counted strings, conversions between 8-bit and wide text, and plain memory. The 8-bit text of the
 // console holds the first 256 wide characters.
@@ -48,7 +49,7 @@ void Initialize(MappedPtr<X_ANSI_STRING> string, MappedPtr<const Char> text) {
 }
 
 void Free(MappedPtr<X_ANSI_STRING> string) {
-  GuestMemory().SystemHeapFree(string->buffer);
+  GetPool().Free(string->buffer);
   *string = {};
 }
 

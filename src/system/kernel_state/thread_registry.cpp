@@ -88,7 +88,9 @@ void KernelState::TerminateTitle() {
   XThread* current = XThread::GetCurrentThread();
   if (!current || !current->is_guest_thread()) return;
   // A title that ends itself ends whole: its main thread may not have noticed, and would go on
-  // without the others.
+  // without the others. A terminated thread may abandon a spin lock that an interrupt needs, so
+  // waiters must be able to give up from here on.
+  shutting_down_ = true;
   TerminateGuestThreads();
   current->Terminate(0);
 }

@@ -15,7 +15,9 @@ std::string Run(const Lines& command, const Lines& environment = {}) {
   return fmt::format("{}exit {}", process.Output(), code);
 }
 
-TEST_CASE("--extract reproduces the folder that a disc was made from, at every volume offset") {
+TEST_CASE(
+    "the option --extract reproduces the folder that a disc was made from, at every volume "
+    "offset") {
   const TempDir dir;
   std::string movie(16 << 20, 'm');
   movie[8 << 20] = 'x';
@@ -36,7 +38,7 @@ TEST_CASE("--extract reproduces the folder that a disc was made from, at every v
             .starts_with("error while running the launcher"));
 }
 
-TEST_CASE("--check-generated lists the kinds of hazard, most frequent first") {
+TEST_CASE("the option --check-generated lists the kinds of hazard, most frequent first") {
   const TempDir dir;
   const Lines check = {kLauncher, "--check-generated", dir.path()};
   CHECK(Run(check) == "0 hazard kinds\nexit 0");
@@ -48,7 +50,7 @@ TEST_CASE("--check-generated lists the kinds of hazard, most frequent first") {
         "error: Could not read none: No such file or directory\nexit 2");
 }
 
-TEST_CASE_METHOD(Workspace, "--prepare has an exit code for each kind of failure") {
+TEST_CASE_METHOD(Workspace, "the option --prepare has an exit code for each kind of failure") {
   fs::copy_file(kLauncher, path() / "orrun_launcher");
   const auto prepare = [&](const std::string& options) {
     return Run(

@@ -14,7 +14,7 @@ using qel::test::Process;
 
 constexpr char kFirstLine[] = "Bricks: high score";
 
-TEST_CASE("--prepare builds a game that runs, and the second time compiles nothing") {
+TEST_CASE("the option --prepare builds a game that runs, and the second time compiles nothing") {
   const qel::test::TempDir dir;
   const fs::path root = dir.path() / "my gäme";
   const fs::path port = root / "source/port";

@@ -2,6 +2,7 @@
 
 #include <qel/status.h>
 
+#include <algorithm>
 #include <catch2/catch_test_macros.hpp>
 
 #include "captured_log.h"

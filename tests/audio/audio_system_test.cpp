@@ -5,6 +5,8 @@
 #include <qel/stream/byte_stream.h>
 #include <qel/thread/thread.h>
 
+#include <algorithm>
+
 #include "captured_log.h"
 #include "system/thread_fixture.h"
 #include "virtual_display.h"

@@ -8,16 +8,10 @@ using namespace qel::test;
 
 struct Fixture {
   std::unique_ptr<Process> Start(const std::string& option) {
-    // SDL frees its thread-local error buffer only on threads that it created, and a guest thread
-    // calls it here. Its allocator is as far as the leak checker can trace that.
-    const auto leaks = folder.Write(
-        "leaks.supp", "leak:SDL_realloc_REAL\nleak:SDL_calloc_REAL\nleak:SDL_malloc_REAL\n");
     // The hint hides the machine's real gamepads.
     return display.Start({PAD_SAMPLE, "--game_data_root=" GUEST_FOLDER, "--no-fullscreen", option},
-                         {"SDL_GAMECONTROLLER_IGNORE_DEVICES_EXCEPT=0x0000/0x0000",
-                          "LSAN_OPTIONS=suppressions=" + leaks.string()});
+                         {"SDL_GAMECONTROLLER_IGNORE_DEVICES_EXCEPT=0x0000/0x0000"});
   }
-  const qel::test::TempDir folder;
   VirtualDisplay display;
 };
 

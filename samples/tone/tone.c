@@ -2,7 +2,10 @@
 
 #include <guest_audio.h>
 
-#define FRAMES 2048
+#define FRAMES 2112
+// The device is already running when the first frame arrives, and may take frames faster than they
+// come until the output queue has filled. So the tone starts after the longest queue of silence.
+#define SILENT_FRAMES 64
 // The cosine and sine of the tone's phase step, 2 pi 440 / 48000.
 #define STEP_COS 0.9983418166140283
 #define STEP_SIN 0.057564026959567284
@@ -15,8 +18,7 @@ typedef struct {
   AUDIO_FRAME frame;
 } Player;
 
-void render(Player* const* argument) {
-  Player* player = *argument;
+static void continue_tone(Player* player) {
   for (u32 i = 0; i < AUDIO_FRAME_SAMPLES; ++i) {
     const double cosine = player->cosine, sine = player->sine;
     player->frame.samples[AUDIO_FRONT_LEFT][i] = (float)sine;
@@ -24,6 +26,11 @@ void render(Player* const* argument) {
     player->cosine = cosine * STEP_COS - sine * STEP_SIN;
     player->sine = sine * STEP_COS + cosine * STEP_SIN;
   }
+}
+
+void render(Player* const* argument) {
+  Player* player = *argument;
+  if (player->frames >= SILENT_FRAMES) continue_tone(player);
   XAudioSubmitRenderDriverFrame(player->driver, &player->frame);
   if (++player->frames == FRAMES) NtSetEvent(player->finished, 0);
 }

@@ -1,10 +1,10 @@
 /* What the build makes for the game: its shaders' microcode and its XMA stream. */
 
-.macro EMBED name
+.macro EMBED name, extension=bin
   .p2align 2
   .globl \name, \name\()_end
 \name:
-  .incbin "\name\().bin"
+  .incbin "\name\().\extension"
 \name\()_end:
 .endm
 
@@ -12,4 +12,4 @@
 EMBED quad_vertex
 EMBED flat_pixel
 EMBED textured_pixel
-EMBED chime
+EMBED chime, xma

@@ -28,6 +28,9 @@ class DamagedFile {
     Write(0, sound_);
   }
 
+  // The sound file is what `write` puts at the path that it is given.
+  explicit DamagedFile(void (*write)(const std::filesystem::path&)) : DamagedFile(Capture(write)) {}
+
   // The file with its end cut off and bytes changed where the sound one is not empty. `changes`
   // holds how much is cut, in 1/256, and then for each change its place in two bytes, the number of
   // new bytes, and these.
@@ -60,6 +63,12 @@ class DamagedFile {
     std::size_t offset;
     std::size_t size;
   };
+
+  static std::string Capture(void (*write)(const std::filesystem::path&)) {
+    const TempDir dir;
+    write(dir.path() / "sound");
+    return ReadAll(dir.path() / "sound");
+  }
 
   void Write(std::size_t offset, std::string_view bytes) {
     if (::pwrite(file_, bytes.data(), bytes.size(), offset) < 0) std::abort();

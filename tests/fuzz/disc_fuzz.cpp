@@ -9,19 +9,16 @@ namespace {
 using namespace qel::mkdisc;
 using namespace qel::test;
 
-std::string SoundDisc() {
-  TempDir dir;
-  WriteDisc(dir.path() / "disc",
-            LayDisc({{"a", "12345"},
-                     DiscFolder("d", {{"b", "6"}, DiscFolder("e", {{"c", "7"}})}),
-                     {"f", ""}}));
-  return ReadAll(dir.path() / "disc");
+void WriteSoundDisc(const std::filesystem::path& path) {
+  WriteDisc(path, LayDisc({{"a", "12345"},
+                           DiscFolder("d", {{"b", "6"}, DiscFolder("e", {{"c", "7"}})}),
+                           {"f", ""}}));
 }
 
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, std::size_t size) {
-  static DamagedFile disc(SoundDisc());
+  static DamagedFile disc(WriteSoundDisc);
   qel::filesystem::DiscImageDevice device("", disc.Damage({data, size}));
   if (device.Initialize()) ReadAllFiles(device);
   return 0;

@@ -8,20 +8,18 @@ namespace {
 
 using namespace qel::test;
 
-std::string SoundPackage() {
-  TempDir dir;
-  WriteSvod(dir.path() / "package",
+void WriteSoundPackage(const std::filesystem::path& path) {
+  WriteSvod(path,
             LayDisc({{"a", "12345"},
                      DiscFolder("d", {{"b", "6"}, DiscFolder("e", {{"c", "7"}})}),
                      {"f", ""}}),
             SvodForm::kSingleFile);
-  return ReadAll(dir.path() / "package");
 }
 
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, std::size_t size) {
-  static DamagedFile package(SoundPackage());
+  static DamagedFile package(WriteSoundPackage);
   qel::filesystem::StfsContainerDevice device("", package.Damage({data, size}));
   if (device.Initialize()) ReadAllFiles(device);
   return 0;

@@ -8,13 +8,10 @@ namespace {
 using namespace qel::mkdisc;
 using namespace qel::test;
 
-std::string SoundDisc() {
-  TempDir dir;
-  WriteDisc(dir.path() / "disc",
-            LayDisc({{"a", "12345"},
-                     DiscFolder("d.", {{"b", "6"}, DiscFolder("e", {{".c\\", "7"}})}),
-                     {"default.xex", ""}}));
-  return ReadAll(dir.path() / "disc");
+void WriteSoundDisc(const std::filesystem::path& path) {
+  WriteDisc(path, LayDisc({{"a", "12345"},
+                           DiscFolder("d.", {{"b", "6"}, DiscFolder("e", {{".c\\", "7"}})}),
+                           {"default.xex", ""}}));
 }
 
 void CheckDestination(const std::string& disc_path) {
@@ -27,7 +24,7 @@ void CheckDestination(const std::string& disc_path) {
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, std::size_t size) {
-  static DamagedFile disc(SoundDisc());
+  static DamagedFile disc(WriteSoundDisc);
   try {
     orrun::File image = orrun::File::open(disc.Damage({data, size}));
     for (const auto& entry : orrun::list_disc_files(image, orrun::find_xdvdfs_volume(image))) {

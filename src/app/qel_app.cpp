@@ -169,7 +169,7 @@ bool QelApp::LaunchGame() {
   main_thread_ = runtime_->LaunchModule();
   if (!main_thread_) return false;
   main_thread_watcher_ = thread::Thread::Create({}, [this] {
-    main_thread_->Wait(0, 0, 0, nullptr);
+    main_thread_->Wait();
     ui::WindowedAppContext& context = app_context();
     context.CallInUIThreadDeferred([&context] { context.QuitFromUIThread(); });
   });

@@ -57,7 +57,6 @@ class XFile : public XObject {
 
   filesystem::Entry* entry() const;
   filesystem::File* file() const { return file_; }
-  bool is_synchronous() const { return synchronous_; }
 
   u64 position();
   void set_position(u64 position);
@@ -81,7 +80,6 @@ class XFile : public XObject {
                           std::string_view pattern, bool restart);
 
   void RegisterIOCompletionPort(u32 key, object_ref<XIOCompletion> port);
-  void RemoveIOCompletionPort(u32 key);
 
   bool Save(stream::ByteStream* stream) override;
   static object_ref<XFile> Restore(KernelState* kernel_state, stream::ByteStream* stream);

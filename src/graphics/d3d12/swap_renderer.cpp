@@ -122,16 +122,8 @@ bool SwapRenderer::CreateGammaPipelines() {
 }
 
 bool SwapRenderer::CreateFxaaPipelines() {
-  const D3D12_STATIC_SAMPLER_DESC linear_clamp{
-      .Filter = D3D12_FILTER_MIN_MAG_MIP_LINEAR,
-      .AddressU = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
-      .AddressV = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
-      .AddressW = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
-      .MaxAnisotropy = 1,
-      .ComparisonFunc = D3D12_COMPARISON_FUNC_NEVER,
-      .BorderColor = D3D12_STATIC_BORDER_COLOR_OPAQUE_BLACK,
-      .ShaderVisibility = D3D12_SHADER_VISIBILITY_ALL,
-  };
+  const D3D12_STATIC_SAMPLER_DESC linear_clamp =
+      util::ClampSampler(D3D12_FILTER_MIN_MAG_MIP_LINEAR);
   fxaa_root_signature_ = CreateComputeRootSignature(
       command_processor_.provider(), sizeof(FxaaConstants) / sizeof(u32),
       {{D3D12_DESCRIPTOR_RANGE_TYPE_UAV, 0}, {D3D12_DESCRIPTOR_RANGE_TYPE_SRV, 0}}, &linear_clamp);

@@ -187,11 +187,6 @@ void XFile::RegisterIOCompletionPort(u32 key, object_ref<XIOCompletion> port) {
   completion_ports_.push_back({key, std::move(port)});
 }
 
-void XFile::RemoveIOCompletionPort(u32 key) {
-  std::lock_guard lock(mutex_);
-  std::erase_if(completion_ports_, [key](const CompletionPort& port) { return port.key == key; });
-}
-
 bool XFile::Save(stream::ByteStream* stream) {
   stream->Write(entry()->absolute_path());
   stream->Write(file_->desired_access());

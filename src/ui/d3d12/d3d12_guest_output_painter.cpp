@@ -74,16 +74,8 @@ bool D3D12GuestOutputPainter::CreateRootSignature() {
       util::RootConstants(0, kWordCount<RectangleConstants>, D3D12_SHADER_VISIBILITY_VERTEX),
       util::RootConstants(0, kWordCount<BilinearConstants>, D3D12_SHADER_VISIBILITY_PIXEL),
   };
-  const D3D12_STATIC_SAMPLER_DESC sampler = {
-      .Filter = D3D12_FILTER_MIN_MAG_LINEAR_MIP_POINT,
-      .AddressU = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
-      .AddressV = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
-      .AddressW = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
-      .MaxAnisotropy = 1,
-      .ComparisonFunc = D3D12_COMPARISON_FUNC_NEVER,
-      .BorderColor = D3D12_STATIC_BORDER_COLOR_OPAQUE_BLACK,
-      .ShaderVisibility = D3D12_SHADER_VISIBILITY_PIXEL,
-  };
+  const D3D12_STATIC_SAMPLER_DESC sampler =
+      util::ClampSampler(D3D12_FILTER_MIN_MAG_LINEAR_MIP_POINT, D3D12_SHADER_VISIBILITY_PIXEL);
   root_signature_ =
       util::CreateRootSignature(provider_, {std::size(parameters), parameters, 1, &sampler});
   return static_cast<bool>(root_signature_);

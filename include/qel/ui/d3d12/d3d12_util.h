@@ -70,6 +70,19 @@ constexpr D3D12_ROOT_PARAMETER RootCBV(
           .ShaderVisibility = visibility};
 }
 
+// A static sampler in register s0 that clamps its coordinates and reads only the first mip level.
+constexpr D3D12_STATIC_SAMPLER_DESC ClampSampler(
+    D3D12_FILTER filter, D3D12_SHADER_VISIBILITY visibility = D3D12_SHADER_VISIBILITY_ALL) {
+  return {.Filter = filter,
+          .AddressU = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
+          .AddressV = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
+          .AddressW = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
+          .MaxAnisotropy = 1,
+          .ComparisonFunc = D3D12_COMPARISON_FUNC_NEVER,
+          .BorderColor = D3D12_STATIC_BORDER_COLOR_OPAQUE_BLACK,
+          .ShaderVisibility = visibility};
+}
+
 // Both return null on failure, which the caller reports.
 ComPtr<ID3D12RootSignature> CreateRootSignature(const D3D12Provider& provider,
                                                 const D3D12_ROOT_SIGNATURE_DESC& desc);

@@ -13,6 +13,7 @@ namespace qel::test {
 struct Death {
   // 0 when the code came to an end.
   int signal = 0;
+  int exit_status = 0;
   std::string errors;
 };
 
@@ -42,6 +43,7 @@ Death RunToDeath(Code code) {
   int status = 0;
   ::waitpid(child, &status, 0);
   if (WIFSIGNALED(status)) death.signal = WTERMSIG(status);
+  if (WIFEXITED(status)) death.exit_status = WEXITSTATUS(status);
   return death;
 }
 

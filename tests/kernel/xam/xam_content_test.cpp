@@ -251,6 +251,8 @@ TEST_CASE_METHOD(ContentFixture, "a thumbnail is copied only into a buffer that 
 
 TEST_CASE_METHOD(ContentFixture, "the aggregate enumerator lists the hard disk, then the disc") {
   REQUIRE(Create("dlc", "maps", kCreateNew, 2) == 0);
+  game.Write("0000000000000000/51454CAA/00000002/prequel/data", "");
+  game.Write("0000000000000000/51454CAC/00000002/unrelated/data", "");
   game.Write("Content/0000000000000000/0x00ABCh/00000002/0123456789ABCDEF", "");
   game.Write("Content/0000000000000000/0x00ABCh/00000002/short", "");
   const u64 xuid = GENERATE(kXuid, u64{0});
@@ -267,6 +269,8 @@ TEST_CASE_METHOD(ContentFixture, "the aggregate enumerator lists the hard disk, 
   CHECK(next(327) == 0x8007007A);
   CHECK(next(328) == 0);
   CHECK((item->file_name() == "maps" && item->title_id == kTitleId && *count == 1));
+  CHECK(next(328) == 0);
+  CHECK((item->file_name() == "prequel" && item->title_id == kAlternateTitleId));
   CHECK(next(328) == 0);
   CHECK(item->file_name() == "0123456789ABCDEF");
   CHECK((item->device_id == 2 && item->title_id == 0xABC));

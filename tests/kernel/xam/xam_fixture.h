@@ -18,6 +18,7 @@ namespace qel::test {
 // A kernel with a loaded title. Its content root is `game`.
 struct XamFixture : ExportFixture {
   static constexpr u32 kTitleId = 0x51454CAB;
+  static constexpr u32 kAlternateTitleId = 0x51454CAA;
   static constexpr u64 kXuid = 0xB13EBABEBABEBABE;
   using Overlapped = MappedPtr<system::XAM_OVERLAPPED>;
   using Notifications = std::vector<std::pair<u32, u32>>;
@@ -25,9 +26,13 @@ struct XamFixture : ExportFixture {
   explicit XamFixture(InputFactory input_factory = {}) : ExportFixture(std::move(input_factory)) {
     Bytes execution_info(24);
     memory::store_and_swap<u32>(&execution_info[12], kTitleId);
+    Bytes alternate_titles(8);
+    memory::store_and_swap<u32>(&alternate_titles[0], 8);
+    memory::store_and_swap<u32>(&alternate_titles[4], kAlternateTitleId);
     const Bytes file =
         WriteXex(mkxex::MakeProgram(ReadLibrary(), {}),
-                 {.records = {{runtime::xex2_header_keys::kExecutionInfo, execution_info}}});
+                 {.records = {{runtime::xex2_header_keys::kExecutionInfo, execution_info},
+                              {runtime::xex2_header_keys::kAlternateTitleIds, alternate_titles}}});
     game.Write("default.xex", {reinterpret_cast<const char*>(file.data()), file.size()});
     REQUIRE(runtime.LoadXexImage("game:\\default.xex") == 0);
   }

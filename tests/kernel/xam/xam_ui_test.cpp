@@ -1,9 +1,13 @@
 #include <qel/input/input_system.h>
 #include <qel/kernel/xam.h>
+#include <qel/log_config.h>
+#include <qel/platform/env.h>
 
 #include <algorithm>
 #include <atomic>
+#include <cstdio>
 
+#include "death.h"
 #include "kernel/xam/xam_fixture.h"
 #include "ui/imgui_fixture.h"
 #include "virtual_display.h"
@@ -194,6 +198,34 @@ TEST_CASE_METHOD(DialogFixture, "headless requests answer with their defaults") 
   CHECK(Run("XamShowDeviceSelectorUI", 0, 1, 0, u64{1} << 40, answer, request) == 997);
   CHECK(Await(request) == 0);
   CHECK(*answer == 1);
+}
+
+TEST_CASE("a disc read error is shown or logged, and ends the program with status 1") {
+  // The child does not live to remove its files.
+  const TempDir folder;
+  const auto run = [&](auto&& report_error) {
+    const Death death = RunToDeath([&] {
+      (void)platform::env::set("TMPDIR", folder.path().string());
+      dup2(STDERR_FILENO, STDOUT_FILENO);
+      InitLogging({.console = true});
+      report_error();
+    });
+    CHECK(death.exit_status == 1);
+    return death.errors;
+  };
+  CHECK(run([] {
+          XamFixture().Run("XamShowDirtyDiscErrorUI", 0);
+        }).contains("FATAL: Disc Read Error (no UI to display)"));
+  CHECK(run([] {
+          DialogFixture fixture;
+          const auto thread = system::make_object<system::XHostThread>(fixture.kernel, 0, 0, [&] {
+            return static_cast<int>(fixture.Call("XamShowDirtyDiscErrorUI", 0));
+          });
+          if (thread->Create() != 0 || !fixture.Shows("reading content from the game disc")) return;
+          std::fputs("confirming\n", stderr);
+          fixture.Activate("Disc Read Error", "OK", 0);
+          thread->Wait();
+        }).contains("confirming"));
 }
 
 TEST_CASE_METHOD(DialogFixture, "controller queries select their user and device type") {

@@ -257,6 +257,72 @@ TEST_CASE("stencil functions and operations") {
   }
 }
 
+TEST_CASE("back faces have their own stencil state") {
+  using enum StencilOp;
+  EdramScene scene({.path = GENERATE("rtv", "rov")});
+  const Surface depth = kTiles.AsSurface(kD24S8, 1);
+  // What becomes of the stencils 0x11 and 0x22 where the depth test passes, and where it fails.
+  using Stencils = std::array<u64, 4>;
+  constexpr Stencils kFront = {0x00, 0x23, 0x00, 0x22}, kBack = {0x15, 0x21, 0x15, 0x2D};
+  // Host render targets have one reference and one pair of masks for both faces.
+  constexpr Stencils kBackWithFrontMasks = {0x10, 0x11, 0xEE, 0x11};
+  const struct {
+    const char* mode;  // the quad is clockwise
+    bool two_sided;
+    Stencils expected;
+  } cases[] = {{"front_is_clockwise=1", true, kFront},
+               {"", false, kFront},
+               {"cull_front=1", true, kBack},
+               {"", true, scene.path() == "rov" ? kBack : kBackWithFrontMasks}};
+  const u32 front = StencilControl(CompareFunction::kLess, kZero, kIncrementClamp, kKeep);
+  const u32 back = StencilControl(CompareFunction::kEqual, kReplace, kDecrementClamp, kInvert);
+
+  scene.Load(kTiles, [](u32 x, u32) { return (x & 2 ? 0 : 0xC0000000) | (x & 1 ? 0x22 : 0x11); });
+  scene.Bind({}, depth);
+  scene.Set(reg::kRB_STENCILREFMASK, 0xFF'FF'11);
+  scene.Set(reg::kRB_STENCILREFMASK_BF, 0x0F'F0'25);
+  for (u32 i = 0; i < std::size(cases); ++i) {
+    scene.Set(reg::kRB_DEPTHCONTROL, DepthControl(CompareFunction::kLess, false) | front |
+                                         cases[i].two_sided << 7 | back >> 8 << 20);
+    scene.Run(std::string("set PA_SU_SC_MODE_CNTL 0 ") + cases[i].mode);
+    scene.Draw(Cell(i), {.shader = PixelShader::kNone, .z = 0.25f});
+  }
+  scene.Run("set PA_SU_SC_MODE_CNTL 0");
+
+  const EdramModel& result = scene.ReadBack(kTiles);
+  for (u32 i = 0; i < std::size(cases); ++i) {
+    CAPTURE(scene.path(), i);
+    Stencils stencils;
+    for (u32 x = 0; x < 4; ++x) stencils[x] = result.Read(depth, Cell(i).x + x, 0) & 0xFF;
+    CHECK(stencils == cases[i].expected);
+  }
+}
+
+TEST_CASE("the polygon offset of the drawn face is added to the depth") {
+  EdramScene scene({.path = GENERATE("rtv", "rov")});
+  const Surface depth = kTiles.AsSurface(kD24S8, 1);
+  // The scales are in sixteenths, and the steeper slope is 2^-8.
+  const struct {
+    const char* mode;  // the quad is clockwise
+    double offset;
+  } cases[] = {{"poly_offset_front_enable=1 front_is_clockwise=1", 2 * 0x1p-8 + 0x1p-10},
+               {"poly_offset_front_enable=1 cull_front=1", -0x1p-8 - 0x1p-11},
+               {"poly_offset_back_enable=0 poly_offset_para_enable=1", 0}};
+  scene.Bind({}, depth);
+  scene.Set(reg::kRB_DEPTHCONTROL, DepthControl(CompareFunction::kAlways, true));
+  scene.Run("set PA_SU_POLY_OFFSET_FRONT_SCALE 32.0 0.0009765625 -16.0 -0.00048828125");
+  // Where the layer emulates 24-bit depth with floats, the constant offset is exact only above 0.5.
+  const Quad quad{.shader = PixelShader::kNone, .z = 0.75f, .dz_dx = 0x1p-10f, .dz_dy = 0x1p-8f};
+  for (const auto& [mode, offset] : cases) {
+    CAPTURE(scene.path(), mode);
+    scene.Run(std::string("set PA_SU_SC_MODE_CNTL 0 poly_offset_back_enable=1 ") + mode);
+    scene.Draw(Cell(0), quad);
+    scene.Run("set PA_SU_SC_MODE_CNTL 0");
+    const double actual = (scene.ReadBack(kTiles).Read(depth, 0, 0) >> 8) / double{0xFFFFFF};
+    CHECK(std::abs(actual - (quad.z + (quad.dz_dx + quad.dz_dy) / 2 + offset)) < 0x1p-21);
+  }
+}
+
 TEST_CASE("a pixel that is killed or fails the alpha test writes no depth") {
   EdramScene scene({.path = GENERATE("rtv", "rov")});
   const Surface color = kTiles.AsSurface(k_8_8_8_8, 1);

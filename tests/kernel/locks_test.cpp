@@ -1,5 +1,7 @@
 #include <qel/system/guest_records.h>
 #include <qel/system/spin_lock.h>
+#include <qel/system/thread_state.h>
+#include <qel/thread/mutex.h>
 
 #include <atomic>
 #include <thread>
@@ -182,6 +184,31 @@ TEST_CASE_METHOD(Fixture, "threads that hold or await a spin lock can be termina
   REQUIRE(abandoned->owner != 0);
   system::plKeKfAcquireSpinLock(&interrupt, abandoned, false);
   system::plKeKfReleaseSpinLock(&interrupt, abandoned, 0, false);
+}
+
+TEST_CASE_METHOD(Fixture, "an interrupt that awaits a spin lock lets its holder into the kernel") {
+  static std::atomic<bool> interrupted;
+  const auto lock = New<X_KSPINLOCK>();
+  interrupted = false;
+  REQUIRE(dispatcher.SetFunction(kCode, [](PPCContext& ctx, u8* base) {
+    interrupted = true;
+    ppc::FindPPCFuncByName("__imp__KfAcquireSpinLock")(ctx, base);
+  }));
+  const auto device = make_object<XHostThread>(kernel, 0, 0, [&] {
+    const u64 argument = lock.guest_address();
+    dispatcher.ExecuteInterrupt(runtime::ThreadState::Get(), kCode, &argument, 1);
+    return 0;
+  });
+  OnThread([&] {
+    const u32 level = Call("KfAcquireSpinLock", lock);
+    CHECK(device->Create() == 0);
+    while (!interrupted) std::this_thread::yield();
+    // As for a handle, a write to a watched page or an atomic operation with interrupts disabled.
+    thread::global_critical_region::AcquireDirect();
+    Call("KfReleaseSpinLock", lock, level);
+  });
+  device->Wait();
+  CHECK(lock->owner == device->pcr_address());
 }
 
 }  // namespace

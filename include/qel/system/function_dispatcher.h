@@ -91,8 +91,9 @@ class FunctionDispatcher final : public IModuleRegistrar {
   // The same in the middle of other guest code on that state, whose registers stay as they were.
   u64 ExecuteTrap(ThreadState* state, u32 guest_address, const u64* args, std::size_t arg_count);
 
-  // The same for device interrupts: no other interrupt, nor anything else under the global critical
-  // region, runs meanwhile. Takes up to five arguments.
+  // The same for device interrupts: no other interrupt runs meanwhile, nor anything else under the
+  // global critical region, except while the function waits for a spin lock. Takes up to five
+  // arguments.
   u64 ExecuteInterrupt(ThreadState* state, u32 guest_address, const u64* args,
                        std::size_t arg_count);
 

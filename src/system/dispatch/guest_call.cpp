@@ -8,10 +8,11 @@
 #include <qel/system/thread_state.h>
 #include <qel/system/xmemory.h>
 #include <qel/thread/host_code.h>
-#include <qel/thread/mutex.h>
 
 #include <algorithm>
 #include <utility>
+
+#include "system/threads/interrupt_scope.h"
 
 // Calls of guest functions by the host.
 
@@ -109,7 +110,7 @@ u64 FunctionDispatcher::ExecuteInterrupt(ThreadState* state, u32 guest_address, 
   constexpr std::size_t kMaxInterruptArguments = 5;
   QEL_PROFILE_ZONE("FunctionDispatcher::ExecuteInterrupt");
   perf::IncrementCounter(perf::CounterId::kInterruptDispatches);
-  const auto global_lock = thread::global_critical_region::Acquire();
+  const system::InterruptScope interrupt;
 
   PPCContext& ctx = *state->context();
   PutArguments(ctx, memory_, args, std::min(arg_count, kMaxInterruptArguments));

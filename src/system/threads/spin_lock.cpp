@@ -12,6 +12,8 @@
 #include <optional>
 #include <utility>
 
+#include "system/threads/interrupt_scope.h"
+
 namespace qel::system {
 namespace {
 
@@ -45,7 +47,7 @@ void Acquire(X_KSPINLOCK* lock, u32 owner) {
       if (!deadline) deadline = Clock::now() + kPatience;
       if (Clock::now() > *deadline) return;
     }
-    thread::MaybeYield();
+    InterruptScope::YieldToSpinLockHolder();
   }
 }
 

@@ -205,11 +205,17 @@ async function build() {
   await runTask("build", "start_build");
 }
 
-async function play() {
+// The button stays enabled, so a double click would start two games on the same saves.
+let lastClickStartedGame = false;
+
+async function play(click) {
+  if (click.detail > 1 && lastClickStartedGame) return;
+  lastClickStartedGame = true;
   state.error = "";
   try {
     await invoke("play");
   } catch (error) {
+    lastClickStartedGame = false;
     state.error = error.message;
   }
   renderHome();

@@ -87,6 +87,15 @@ TEST_CASE_METHOD(Desktop, "the window explains each failure and lets the user tr
   launcher.Evaluate("location = 'launcher://app/style.css'");
   launcher.Press("Play");
   CHECK(WaitUntil([&] { return launcher.Text("#error").starts_with("Could not start the game"); }));
+
+  // A double click starts one game, and a later click another. `detail` is the click count.
+  CHECK(launcher.Evaluate(R"(
+    let starts = 0;
+    invoke = async (command) => { starts += command === "play"; };
+    return [1, 2, 1].map((detail) => {
+      document.getElementById("main-button").dispatchEvent(new MouseEvent("click", { detail }));
+      return starts;
+    });)") == "[1,1,2]");
 }
 
 TEST_CASE_METHOD(Desktop, "a build waits for consent, and ends when the window is closed") {

@@ -103,6 +103,8 @@ bool WindowSDL::OpenImpl() {
   ApplyNewTextInputActive();
   ApplyCursorVisibilityNow();
   SDL_ShowWindow(sdl_window_);
+  SDL_SyncWindow(sdl_window_);
+  FillWithBlack();
 
   // No listener is called while opening, so the window outlives these.
   Receiver receiver(this);
@@ -111,6 +113,18 @@ bool WindowSDL::OpenImpl() {
   OnActualSizeUpdate(static_cast<u32>(width), static_cast<u32>(height), receiver);
   OnFocusUpdate(SDL_GetWindowFlags(sdl_window_) & SDL_WINDOW_INPUT_FOCUS, receiver);
   return true;
+}
+
+// For as long as no presenter paints: an X11 window has no background, so it would keep showing
+// what was on the screen before. On Wayland this fails, and the window is invisible until then.
+void WindowSDL::FillWithBlack() {
+  // An accelerated framebuffer would recreate the window for OpenGL.
+  SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+  SDL_Surface* framebuffer = SDL_GetWindowSurface(sdl_window_);
+  if (!framebuffer) return;
+  SDL_ClearSurface(framebuffer, 0, 0, 0, 1);
+  SDL_UpdateWindowSurface(sdl_window_);
+  SDL_DestroyWindowSurface(sdl_window_);
 }
 
 void WindowSDL::PerformClose() {

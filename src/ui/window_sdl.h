@@ -52,6 +52,7 @@ class WindowSDL final : public Window {
 
   void PerformClose();
   void DestroySDLWindow();
+  void FillWithBlack();
   void CenterOnConfiguredDisplay();
   void ApplyFullscreenModeNow();
   void ApplyCursorVisibilityNow();

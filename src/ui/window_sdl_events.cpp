@@ -111,6 +111,7 @@ void WindowSDL::HandleWindowEvent(const SDL_Event& event) {
   const auto height = static_cast<u32>(event.window.data2);
   switch (event.type) {
     case SDL_EVENT_WINDOW_EXPOSED:
+      if (!HasSurface()) FillWithBlack();
       OnPaint(true);
       break;
     case SDL_EVENT_WINDOW_RESIZED:

@@ -193,6 +193,7 @@ class Window {
   void OnMouseUp(MouseEvent& event, Receiver& receiver);
   void OnMouseWheel(MouseEvent& event, Receiver& receiver);
   void OnTouchEvent(TouchEvent& event, Receiver& receiver);
+  bool HasSurface() const { return has_surface_; }
   void OnPaint(bool force_paint);
   void OnSurfaceChanged(bool new_surface_wanted);
 

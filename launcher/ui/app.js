@@ -39,6 +39,20 @@ async function invoke(command, args = {}) {
   return JSON.parse(await window.webkit.messageHandlers.launcher.postMessage(request));
 }
 
+// The second click of a double click arrives before the dialog that the first one opens is modal.
+let isDialogOpen = false;
+
+// Resolves to null if another dialog is open.
+async function showDialog(command, args) {
+  if (isDialogOpen) return null;
+  isDialogOpen = true;
+  try {
+    return await invoke(command, args);
+  } finally {
+    isDialogOpen = false;
+  }
+}
+
 // Replies can overtake each other; only that to the newest request counts.
 let newestRefresh = 0;
 
@@ -178,7 +192,7 @@ async function runTask(task, command, args) {
 }
 
 async function chooseDisc() {
-  const path = await invoke("choose_file", {
+  const path = await showDialog("choose_file", {
     title: "Choose your Orrun: Velkadia disc image",
     filter: "Xbox 360 disc image",
     extensions: ["iso", "xiso"],
@@ -187,13 +201,13 @@ async function chooseDisc() {
 }
 
 async function chooseExtractedFolder() {
-  const path = await invoke("choose_folder", { title: "Choose the extracted game folder" });
+  const path = await showDialog("choose_folder", { title: "Choose the extracted game folder" });
   if (path) await runTask("extract", "start_extract", { path, folder: true });
 }
 
 async function build() {
   if (state.status.needs_license) {
-    if (!(await invoke("ask", LICENSE_QUESTION))) return;
+    if (!(await showDialog("ask", LICENSE_QUESTION))) return;
     try {
       await saveSettings({ msvc_license: true });
     } catch (error) {
@@ -259,7 +273,7 @@ async function changeSetting(change) {
 }
 
 async function chooseGameFolder() {
-  const path = await invoke("choose_folder", { title: "Choose the Orrun: Velkadia folder" });
+  const path = await showDialog("choose_folder", { title: "Choose the Orrun: Velkadia folder" });
   if (path) await changeSetting({ repo_root: path });
 }
 

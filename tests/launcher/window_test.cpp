@@ -96,6 +96,12 @@ TEST_CASE_METHOD(Desktop, "the window explains each failure and lets the user tr
       document.getElementById("main-button").dispatchEvent(new MouseEvent("click", { detail }));
       return starts;
     });)") == "[1,1,2]");
+  // Nor does it open two dialogs.
+  CHECK(launcher.Evaluate(R"(
+    let dialogs = 0;
+    invoke = () => new Promise(() => ++dialogs);
+    for (const _ of [1, 2]) document.getElementById("change-folder").click();
+    return dialogs;)") == "1");
 }
 
 TEST_CASE_METHOD(Desktop, "a build waits for consent, and ends when the window is closed") {

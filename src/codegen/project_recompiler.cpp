@@ -6,6 +6,7 @@
 #include <qel/logging.h>
 #include <qel/path.h>
 #include <qel/runtime.h>
+#include <qel/system/export_resolver.h>
 #include <qel/system/xex_module.h>
 
 #include <algorithm>
@@ -14,6 +15,7 @@
 #include <iterator>
 #include <optional>
 #include <span>
+#include <utility>
 
 #include "codegen/analyze.h"
 #include "codegen/codegen_context.h"
@@ -63,12 +65,28 @@ std::vector<fs::path> ListInputs(const ModuleTarget& target, const ManifestConfi
   return inputs;
 }
 
+// The export tables name a game's imports. They are in the runtime's library, so an edited ordinal
+// leaves the recompiler's executable unchanged.
+std::string HashExports(const runtime::ExportResolver& resolver) {
+  std::string text;
+  for (const runtime::ExportResolver::Table& table : resolver.tables()) {
+    for (const runtime::Export* entry : table.exports_by_ordinal()) {
+      if (!entry) continue;
+      text += fmt::format("{}@{} {} {}\n", table.module_name(), entry->ordinal,
+                          std::to_underlying(entry->type), entry->name);
+    }
+  }
+  return hash_bytes(text);
+}
+
 // Everything but files that the generated code depends on.
-std::vector<std::string> ListSettings(const RecompilerConfig& config) {
+std::vector<std::string> ListSettings(const CodegenContext& context) {
+  const RecompilerConfig& config = context.config;
   // Two builds of the recompiler can have the same version and write different code.
   static const std::string recompiler = hash_file(filesystem::GetExecutablePath());
   std::vector<std::string> settings = {
       fmt::format("recompiler={}", recompiler),
+      fmt::format("exports={}", HashExports(*context.export_resolver)),
       fmt::format("templates={}", TemplateRegistry::EmbeddedHash()),
       fmt::format("generate_exception_handlers={}", config.generate_exception_handlers),
       fmt::format("max_jump_extension={}", config.max_jump_extension),
@@ -169,7 +187,7 @@ std::vector<ModuleJob> MakeJobs(const ManifestConfig& manifest,
     ModuleJob& job = jobs.emplace_back(targets[i], loaded.contexts[i],
                                        ListInputs(targets[i], manifest, loaded.files[i]));
     job.fingerprint =
-        ComputeInputFingerprint(job.inputs, options.sdk_version, ListSettings(job.context.config));
+        ComputeInputFingerprint(job.inputs, options.sdk_version, ListSettings(job.context));
     job.is_up_to_date = !options.ignore_stamp && !options.force && IsUpToDate(job);
   }
   return jobs;

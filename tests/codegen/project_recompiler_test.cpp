@@ -1,10 +1,14 @@
 #include "codegen/project_recompiler.h"
 
 #include <fmt/format.h>
+#include <qel/kernel/export_tables.h>
+#include <qel/system/export_resolver.h>
 
+#include <algorithm>
 #include <catch2/catch_test_macros.hpp>
 #include <filesystem>
 #include <string>
+#include <utility>
 
 #include "temp_dir.h"
 
@@ -72,6 +76,21 @@ TEST_CASE("a project is recompiled when something has changed, and no further th
   CHECK(project.Run() == "1 written, 8 unchanged, 0 deleted, 0 up to date");
   CHECK(ReadAll(project.root() / "out/game_recomp.0.cpp").contains("= 41;"));
   CHECK(project.Run() == "0 written, 0 unchanged, 0 deleted, 1 up to date");
+}
+
+TEST_CASE("a project is recompiled when an ordinal has been given to another function") {
+  const Project project;
+  project.Run();
+
+  runtime::ExportResolver resolver;
+  kernel::xam::RegisterExportTable(&resolver);
+  runtime::Export& row = **std::ranges::find_if(resolver.all_exports_by_name(), [](auto* entry) {
+    return entry->name == std::string("OutputDebugStringA");
+  });
+  const runtime::Export original = std::exchange(row, {row.ordinal, row.type, "Corrected"});
+  project.Run();
+  row = original;
+  CHECK(ReadAll(project.root() / "out/game_recomp.0.cpp").contains("__imp__Corrected"));
 }
 
 TEST_CASE("a game's libraries get their own folders and are made known to it") {

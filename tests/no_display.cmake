@@ -7,5 +7,3 @@ unset(ENV{WAYLAND_DISPLAY})
 set(ENV{DBUS_SESSION_BUS_ADDRESS} disabled:)
 # Nor may any play sound on the user's device, or need one.
 set(ENV{SDL_AUDIO_DRIVER} dummy)
-# For the sanitizer build.
-set(ENV{LSAN_OPTIONS} suppressions=${CMAKE_CURRENT_LIST_DIR}/gpu_leaks.supp:print_suppressions=0)

@@ -1,5 +1,6 @@
 #include <SDL3/SDL.h>
 #include <qel/logging.h>
+#include <qel/thread/exit_hook.h>
 #include <qel/ui/flags.h>
 #include <qel/ui/windowed_app_context_sdl.h>
 
@@ -19,6 +20,9 @@ SDLWindowedAppContext::~SDLWindowedAppContext() {
 }
 
 bool SDLWindowedAppContext::Initialize() {
+  // Guest threads post events and rumble pads, and SDL frees thread-local data only on its own
+  // threads.
+  thread::SetExitHook(SDL_CleanupTLS);
   // platform::TerminationSignal handles SIGINT and SIGTERM.
   SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
   // Closing a window is a request to that window's listeners. SDL would follow it with a quit

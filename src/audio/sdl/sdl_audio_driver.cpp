@@ -5,6 +5,7 @@
 #include <qel/logging.h>
 #include <qel/perf/counter.h>
 #include <qel/system/xmemory.h>
+#include <qel/thread/exit_hook.h>
 
 #include <cstring>
 #include <utility>
@@ -23,6 +24,8 @@ SDL_AudioSpec MakeSpec(u8 channel_count) { return {SDL_AUDIO_F32LE, channel_coun
 }  // namespace
 
 bool InitAudioSubsystem() {
+  // Guest threads open and close streams, and SDL frees thread-local data only on its own threads.
+  thread::SetExitHook(SDL_CleanupTLS);
   // Without a window, this is what starts SDL's events, which would take over SIGINT and SIGTERM.
   SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
   SDL_SetHint(SDL_HINT_AUDIO_CATEGORY, "playback");

@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <pthread.h>
 #include <qel/logging.h>
+#include <qel/thread/exit_hook.h>
 #include <qel/thread/thread.h>
 #include <sched.h>
 #include <signal.h>
@@ -26,6 +27,8 @@ namespace {
 
 // Null before the thread has come into contact with this layer, and once it has ended.
 constinit thread_local ThreadObject* current_thread = nullptr;
+
+constinit std::atomic<void (*)()> exit_hook = nullptr;
 
 // Both ask a thread to look whether it is to stop. The second also breaks off what the thread waits
 // for in the operating system, since a thread that is to end needs no result.
@@ -120,6 +123,8 @@ void RunStartRoutine(void* argument) {
   CallWithExit(start->thread.exit, RunStartRoutine, start.get());
   // The exit may have come out of a signal handler.
   pthread_sigmask(SIG_SETMASK, &signal_mask, nullptr);
+  // Not in EndThread: by then the system may have cleared the other thread-specific keys.
+  if (const auto hook = exit_hook.load()) hook();
   DispatcherLock lock;
   start->thread.ending = true;
   start->thread.exit_requested = false;
@@ -234,6 +239,8 @@ std::unique_ptr<ThreadHandle> NewHandle(ThreadObject& thread) {
 }
 
 }  // namespace
+
+void SetExitHook(void (*hook)()) { exit_hook = hook; }
 
 ThreadObject& CurrentThread() {
   if (!current_thread) Attach(*new ThreadObject);

@@ -109,6 +109,9 @@ TEST_CASE_METHOD(ContentFixture, "a content name cannot reach outside its packag
 TEST_CASE_METHOD(ContentFixture, "package names ignore ASCII case and nothing else") {
   REQUIRE(Create("save", "Slot", kCreateNew) == 0);
   CHECK(Delete("sLOT") == 5);
+  CHECK(content.IsContentOpen(Package("sLOT")));
+  CHECK_FALSE(content.IsContentOpen(Package("other")));
+  CHECK(content.GetOpenPackagePath("SAVE") == saves / "Slot");
   CHECK(Close("SAVE") == 0);
   CHECK(Create("save", "SLOT", kCreateNew) == 183);
   CHECK(Delete("SLOT") == 0);
@@ -307,6 +310,10 @@ TEST_CASE_METHOD(XamFixture, "storage devices are described only if they exist a
   CHECK(*name == 0);
   CHECK(Run("XamContentGetDeviceName", 2, name, 10) == 0);
   CHECK(WideText(name) == u"Dummy ODD");
+  const auto data = NewArray<be_u32>(20);
+  CHECK(Run("XamContentGetDeviceData", 3, data) == 1167);
+  CHECK(Run("XamContentGetDeviceData", 1, data) == 0);
+  CHECK((*data == 1 && WideText(data.guest_address() + 24) == u"Dummy HDD"));
   const Overlapped request = NewOverlapped();
   CHECK(Run("XamContentGetDeviceState", 3, request) == 997);
   CHECK((request->result == 1627 && request->extended_error == 1167));

@@ -48,6 +48,27 @@ TEST_CASE_METHOD(XamFixture, "locale codes are written whole or not at all") {
   }
 }
 
+TEST_CASE_METHOD(XamFixture, "each kind of id has a table of codes of its own") {
+  const struct {
+    const char* name;
+    u32 id;
+    std::u16string code;
+    u32 id_without_code;
+  } cases[] = {{"XamGetCountryString", 111, u"ZZ", 112},
+               {"XamGetOnlineCountryString", 111, u"AF", 112},
+               {"XamGetLanguageString", 13, u"sv", 10},
+               {"XamGetOnlineLanguageString", 13, u"da", 61},
+               {"XamGetLocaleString", 13, u"DE", 44}};
+  const auto buffer = NewArray<be_u16>(3);
+  for (const auto& row : cases) {
+    CAPTURE(row.name);
+    CHECK(Run(row.name, row.id, 3, buffer) == 0);
+    CHECK(WideText(buffer) == row.code);
+    CHECK(Run(row.name, row.id_without_code, 3, buffer) == 0x80070490);
+  }
+  CHECK(Run("XamGetLanguageFromOnlineLanguage", 17) == 13);
+}
+
 TEST_CASE_METHOD(XamFixture, "dates and times are local, and truncated to the buffer") {
   constexpr u64 kNoon = 127771344000000000;  // 22 November 2005, UTC
   setenv("TZ", "EAST-13:05", 1);

@@ -17,6 +17,7 @@ TEST_CASE_METHOD(XamFixture, "a message to an unknown app fails as its export pr
   OnThread([&] {
     XThread::SetLastError(7);
     CHECK(Call("XMsgInProcessCall", kUnknownApp, 1, 0, 0) == 0x80070490);
+    CHECK(Call("XMsgSystemProcessCall", kUnknownApp, 1, 0, 0) == 0x80070490);
     CHECK(Call("XMsgStartIORequest", kXam, 0x20010, 0, 0, 0) == 0x80004005);
     CHECK(XThread::GetLastError() == 7);
     CHECK(Call("XMsgStartIORequest", kUnknownApp, 1, 0, 0, 0) == 0x80070057);
@@ -38,6 +39,15 @@ TEST_CASE_METHOD(XamFixture, "a pending request without an event cannot be waite
   CHECK(*length == 5);
   request->event = 0x7770;
   CHECK(Run("XamGetOverlappedResult", request, length, 1) == 6);
+}
+
+TEST_CASE_METHOD(XamFixture, "a title completes a request, and cancelling it then does not block") {
+  const Overlapped request = NewOverlapped();
+  request->result = 997;
+  CHECK(Run("XMsgCancelIORequest", request, 0) == 0);
+  CHECK(Run("XMsgCompleteIORequest", request, 5, 6, 7) == 0);
+  CHECK(Run("XMsgCancelIORequest", request, 1) == 0);
+  CHECK((request->result == 5 && request->extended_error == 6 && request->length == 7));
 }
 
 // With the log on, so that every format meets its fields.

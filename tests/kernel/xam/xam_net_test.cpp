@@ -190,6 +190,50 @@ TEST_CASE_METHOD(NetFixture, "the socket library starts, parses addresses and wa
     CHECK(Call("NetDll_WSAWaitForMultipleEvents", 2, events, 1, 1, 0) == 0);
     CHECK(i32(Call("NetDll_WSAWaitForMultipleEvents", 65, events, 0, 0, 0)) == -1);
     CHECK(XThread::GetLastError() == 87);
+    CHECK(Net("XNetDnsRelease", *record) == 0);
+
+    const auto event = kernel->object_table()->LookupObject<system::XEvent>(unset);
+    const u64 now = 0;
+    CHECK(Call("NetDll_WSASetEvent", unset) == 1);
+    CHECK(event->Wait(&now) == 0);
+    CHECK(Call("NetDll_WSAResetEvent", unset) == 1);
+    CHECK(event->Wait(&now) == status::kTimeout);
+    CHECK(Call("NetDll_WSACloseEvent", unset) == 1);
+    CHECK(Call("NetDll_WSASetEvent", unset) == 0);
+    CHECK(XThread::GetLastError() == 6);
+  });
+}
+
+TEST_CASE_METHOD(NetFixture, "shutting a connection down ends the peer's stream") {
+  OnThread([&] {
+    const u32 listener = Open(kStream), client = Open(kStream);
+    const Address address = BindAnywhere(listener);
+    CHECK(Error("shutdown", client, 1) == 10057);
+    CHECK(Net("listen", listener, 1) == 0);
+    CHECK(Net("connect", client, address, 16) == 0);
+    const u32 server = Net("accept", listener, buffer, New<be_u32>(4));
+    CHECK(Net("shutdown", client, 1) == 0);
+    CHECK(Net("recv", server, buffer, 1, 0) == 0);
+    CHECK(Net("send", server, buffer, 1, 0) == 1);
+    CHECK(Net("recv", client, buffer, 1, 0) == 1);
+  });
+}
+
+TEST_CASE_METHOD(NetFixture,
+                 "the network library keeps its parameters and has a loopback address") {
+  OnThread([&] {
+    const auto parameters = NewText("--------------");
+    const auto size = New<be_u32>(12);
+    CHECK(Net("XNetStartup", NewText("thirteen bytes")) == 0);
+    CHECK(Net("XNetGetOpt", 1, parameters, size) == 10040);
+    CHECK(Net("XNetGetOpt", 2, parameters, size) == 10022);
+    CHECK(Net("XNetGetOpt", 1, parameters, size) == 0);
+    CHECK(parameters.value() == "thirteen byte-");
+
+    const auto address = NewWords({1, 1, 1, 1, 1, 1, 1, 1, 1, 1});
+    CHECK(Net("XNetGetTitleXnAddr", address) == 4);
+    CHECK(std::vector<u32>(address.host_address(), address.host_address() + 10) ==
+          std::vector<u32>{0x7F000001, 0, 0xCCCC, 0xCCCCCCCC, 0, 0, 0, 0, 0, 1});
   });
 }
 

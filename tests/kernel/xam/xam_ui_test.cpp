@@ -241,6 +241,7 @@ TEST_CASE_METHOD(DialogFixture, "controller queries select their user and device
   }
   CHECK(Run("XamInputGetCapabilitiesEx", 0, 0, 2, 0) == 160);
   CHECK(Run("XamInputSetState", 0x1FF, 2, record) == 0);
+  CHECK(Run("XamInputGetKeystroke", 0, 0, record) == 4306);
   const auto user = New<be_u32>(0xFF);
   CHECK(Run("XamInputGetKeystrokeEx", user, 0, New<input::X_INPUT_KEYSTROKE>({.user_index = 2})) ==
         4306);

@@ -41,6 +41,9 @@ TEST_CASE_METHOD(SettingsFixture, "profile settings are read as records followed
   CHECK(WideText(records[2].data.address) == u"gamercard_picture_key");
   CHECK((records[3].source == 0 && records[3].data.type == 0));
 
+  REQUIRE(Read({0x5004000B}) == 0);
+  CHECK((records[0].data.type == 5 && records[0].data.value == 0));
+
   CHECK(Read({kScore}, 2) == 1317);
   CHECK(Read({kScore}, 2, New<be_u64>()) == 0);
   CHECK(records[0].xuid == kXuid);
@@ -107,6 +110,50 @@ TEST_CASE_METHOD(XamFixture, "only the first user slot is occupied") {
   const Overlapped request = NewOverlapped();
   CHECK(Run("XamUserAreUsersFriends", 5, 0, 0, 0, request) == 997);
   CHECK((request->result == 1627 && request->extended_error == 0x80070057));
+}
+
+TEST_CASE_METHOD(XamFixture, "the first user is signed in and unrestricted") {
+  const auto out = New<be_u32>(), ignored = New<be_u32>();
+  constexpr u32 kUntouched = 0xEEEEEEEE;
+  const struct {
+    const char* name;
+    u32 user, second, third, fourth, result, out = kUntouched;
+  } cases[] = {
+      {"XamUserGetSigninState", 0, 0, 0, 0, 1},
+      {"XamUserGetSigninState", 1, 0, 0, 0, 0},
+      {"XamUserGetMembershipTier", 0, 0, 0, 0, 6},
+      {"XamUserGetMembershipTier", 3, 0, 0, 0, 1317},
+      {"XamUserGetMembershipTier", 4, 0, 0, 0, 87},
+      {"XamUserCheckPrivilege", 0xFF, 254, out.guest_address(), 0, 0, 0},
+      {"XamUserCheckPrivilege", 1, 254, out.guest_address(), 0, 1317},
+      {"XamUserContentRestrictionGetFlags", 0, out.guest_address(), 0, 0, 0, 0},
+      {"XamUserContentRestrictionGetRating", 0, 0, out.guest_address(), ignored.guest_address(), 0,
+       63},
+      {"XamUserAreUsersFriends", 0, 0, 0, out.guest_address(), 0, 0},
+      {"XamUserGetDeviceContext", 0x1FF, 0, out.guest_address(), 0, 0, 0},
+      {"XamUserGetDeviceContext", 1, 0, out.guest_address(), 0, 0x8007048F, 0},
+  };
+  for (const auto& row : cases) {
+    CAPTURE(row.name, row.user);
+    *out = kUntouched;
+    CHECK(Run(row.name, row.user, row.second, row.third, row.fourth) == row.result);
+    CHECK(*out == row.out);
+  }
+
+  const auto info = NewArray<be_u32>(10);
+  const auto words = [&] {
+    return std::vector<u32>(info.host_address(), info.host_address() + 10);
+  };
+  CHECK(Run("XamUserGetSigninInfo", 0, 0, info) == 0);
+  CHECK(words() == std::vector<u32>{0xB13EBABE, 0xBABEBABE, 0, 1, 0, 0, 0x55736572, 0, 0, 0});
+  CHECK(Run("XamUserGetSigninInfo", 1, 0, info) == 0x80070525);
+  CHECK(words() == std::vector<u32>(10));
+
+  // A title waits for these after it has asked the player to sign in.
+  const u32 listener = Run("XamNotifyCreateListenerInternal", 1, 0, 10);
+  Drain(listener);
+  CHECK(Run("XamShowSigninUI", 1, 0) == 0);
+  CHECK(Drain(listener) == Notifications{{10, 1}, {9, 0}});
 }
 
 TEST_CASE_METHOD(XamFixture, "achievements are listed in batches, with their texts behind") {

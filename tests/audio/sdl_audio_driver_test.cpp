@@ -102,12 +102,17 @@ TEST_CASE_METHOD(Fixture, "the audio callback returns a permit for each frame it
   cvar::ResetToDefault("audio_mute");
   CHECK(permits->signal_state() == 3);
 
+  Submit(0.25);
+  SetOutputGain(2);
+  CHECK(pull(1) == std::vector<float>{0.5});
+  SetOutputGain(1);
+
   // A stream without a format refuses the data.
   const Stream broken(SDL_CreateAudioStream(nullptr, nullptr), SDL_DestroyAudioStream);
   Submit(0.25);
   Submit(0.5);
   SDLAudioDriver::SDLCallback(&driver, broken.get(), 2 * kFrameBytes, 0);
-  CHECK(permits->signal_state() == 4);
+  CHECK(permits->signal_state() == 5);
   CHECK(pull(1) == std::vector<float>{0.5});
 }
 

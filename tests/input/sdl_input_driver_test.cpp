@@ -99,6 +99,9 @@ TEST_CASE_METHOD(Fixture, "an SDL gamepad's events become its state") {
   CHECK(state.packet_number == packet + 1);
   CHECK((state.gamepad.buttons == button::kY && state.gamepad.left_trigger == 255));
   CHECK((state.gamepad.thumb_ly == 32767 && state.gamepad.thumb_ry == -32768));
+  X_INPUT_KEYSTROKE keystroke;
+  CHECK(driver->GetDeviceKeystroke(kFirst, 0, &keystroke) == 0);
+  CHECK((keystroke.virtual_key == 0x5803 && keystroke.flags == 1));
 
   active = false;
   state = Poll();

@@ -90,6 +90,15 @@ TEST_CASE_METHOD(Page, "play passes the settings to the game") {
                            "|--no-orrun_native_primary|--no-fullscreen|--resolution=1440p|");
 }
 
+TEST_CASE_METHOD(Page, "the log folder is handed to the desktop's file browser") {
+  WriteScript("bin/xdg-open", "printf %s \"$*\" >\"$1/opened\"");
+  const ScopedVariable search_path("PATH", path() / "bin");
+  Call("open_log_dir");
+  const fs::path file = state.log_folder / "opened";
+  WaitUntil([&] { return fs::exists(file) && !fs::is_empty(file); });
+  CHECK(ReadAll(file) == state.log_folder.string());
+}
+
 TEST_CASE_METHOD(Page, "one task runs at a time, and other refusals come first") {
   AddPack();
   AddFetcher();

@@ -60,6 +60,10 @@ struct FakeWindow : ui::Window {
     Send(down ? &FakeWindow::OnMouseDown : &FakeWindow::OnMouseUp,
          ui::MouseEvent(this, button, x, y));
   }
+  void Wheel(i32 x, i32 y, i32 scroll_y) {
+    Send(&FakeWindow::OnMouseWheel,
+         ui::MouseEvent(this, ui::MouseEvent::Button::kNone, x, y, 0, scroll_y));
+  }
   void Touch(ui::TouchEvent::Action action, u32 pointer, float x, float y) {
     Send(&FakeWindow::OnTouchEvent, ui::TouchEvent(this, action, pointer, x, y));
   }

@@ -87,6 +87,15 @@ TEST_CASE_METHOD(ImGuiFixture, "at 192 dpi, a quick click hits a button at twice
   CHECK(clicks == 1);
 }
 
+TEST_CASE_METHOD(ImGuiFixture, "the wheel turns by notches of 120") {
+  float notches = 0;
+  const auto panel = Panel(drawer, [&] { notches += ImGui::GetIO().MouseWheel; });
+  Settle();
+  window.Wheel(5, 5, -180);
+  Settle();
+  CHECK(notches == -1.5f);
+}
+
 TEST_CASE_METHOD(ImGuiFixture,
                  "Ctrl+A selects a field's text, and text input lasts while it is needed") {
   char buffer[16] = "old";

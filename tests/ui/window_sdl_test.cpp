@@ -1,5 +1,6 @@
 #include "ui/window_sdl.h"
 
+#include <fmt/format.h>
 #include <qel/ui/imgui_drawer.h>
 
 #include <algorithm>
@@ -50,6 +51,16 @@ struct Fixture : WindowListener, WindowInputListener {
   void OnKeyChar(KeyEvent& event) override {
     characters += static_cast<char16_t>(event.virtual_key());
   }
+  void OnMouseDown(MouseEvent& event) override {
+    events.push_back(fmt::format("button {}", static_cast<int>(event.button())));
+  }
+  void OnMouseWheel(MouseEvent& event) override {
+    events.push_back(fmt::format("wheel {} {} at {} {}", event.scroll_x(), event.scroll_y(),
+                                 event.x(), event.y()));
+  }
+  void OnFileDrop(FileDropEvent& event) override { events.push_back(event.path().string()); }
+  void OnMinimized(UIEvent&) override { events.push_back("minimized"); }
+  void OnRestored(UIEvent&) override { events.push_back("restored"); }
 
   const test::CapturedLog log;
   const test::VirtualDisplay display;
@@ -60,6 +71,7 @@ struct Fixture : WindowListener, WindowInputListener {
   bool agrees_to_close = true;
   int close_requests = 0;
   std::u16string characters;
+  std::vector<std::string> events;
 };
 
 TEST_CASE("scancodes become virtual keys") {
@@ -130,6 +142,48 @@ TEST_CASE_METHOD(Fixture, "text arrives by character, and never from beyond its 
   static_cast<WindowSDL&>(*window).HandleTextInputEvent(
       {.text = {.type = SDL_EVENT_TEXT_INPUT, .text = copy.get()}});
   CHECK(characters == u"a\u00E9\u3042\uFFFD\uFFFD");
+}
+
+TEST_CASE_METHOD(Fixture, "buttons, the wheel, dropped files and minimizing reach the listeners") {
+  OpenQuietly();
+  const SDL_WindowID id = SDL_GetWindowID(sdl_window());
+  for (SDL_Event event : std::initializer_list<SDL_Event>{
+           {.button = {.type = SDL_EVENT_MOUSE_BUTTON_DOWN,
+                       .windowID = id,
+                       .button = SDL_BUTTON_RIGHT}},
+           {.wheel = {.type = SDL_EVENT_MOUSE_WHEEL,
+                      .windowID = id,
+                      .x = 0.5f,
+                      .y = -2,
+                      .mouse_x = 3,
+                      .mouse_y = 4}},
+           {.drop = {.type = SDL_EVENT_DROP_FILE, .windowID = id, .data = "/a/disc"}},
+           {.window = {.type = SDL_EVENT_WINDOW_MINIMIZED, .windowID = id}},
+           {.window = {.type = SDL_EVENT_WINDOW_RESTORED, .windowID = id}}}) {
+    REQUIRE(SDL_PushEvent(&event));
+  }
+  HandleQueuedEvents();
+  CHECK(events == std::vector<std::string>{
+                      fmt::format("button {}", static_cast<int>(MouseEvent::Button::kRight)),
+                      "wheel 60 -240 at 3 4", "/a/disc", "minimized", "restored"});
+}
+
+TEST_CASE_METHOD(Fixture, "an open window changes its title, and centers and locks the pointer") {
+  OpenQuietly();
+  window->SetTitle("renamed");
+  CHECK(SDL_GetWindowTitle(sdl_window()) == std::string("renamed"));
+  u32 width, height;
+  REQUIRE(window->GetDisplayPixelSize(width, height));
+  CHECK((width == 1024 && height == 768));
+
+  i32 x, y;
+  REQUIRE(window->WarpMouseToCenter(x, y));
+  CHECK(u32(x) == window->GetActualPhysicalWidth() / 2);
+  CHECK(u32(y) == window->GetActualPhysicalHeight() / 2);
+  for (const bool relative : {true, false}) {
+    CHECK(window->SetRelativeMouseMode(relative) == relative);
+    CHECK(SDL_GetWindowRelativeMouseMode(sdl_window()) == relative);
+  }
 }
 
 TEST_CASE_METHOD(Fixture, "a monitor that does not exist is a warning") {

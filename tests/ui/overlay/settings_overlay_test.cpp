@@ -10,6 +10,9 @@ QEL_DEFINE_FLAG(i32, zz_limited, 5, "A/Nested", "Only Kestrel").range(0, 10);
 QEL_DEFINE_FLAG(u64, zz_wide, 0, "AB", "");
 QEL_DEFINE_FLAG(double, zz_real, 1, "AB", "").range(0.5, 2);
 QEL_DEFINE_FLAG(std::string, zz_text, "", "AB", "");
+QEL_DEFINE_FLAG(std::string, zz_choice, "first", "AB", "").allowed({"first", "second"});
+QEL_DEFINE_COMMAND(zz_command, "AB", "",
+                   [](std::string_view) { FLAGS_zz_text_storage_() = "ran"; });
 QEL_DEFINE_FLAG(bool, zz_fixed, false, "AB", "").lifecycle(qel::cvar::Lifecycle::InitOnly);
 QEL_DEFINE_FLAG(std::string, zz_key, "F20", "Input/Keybinds/Test", "A key");
 QEL_DEFINE_FLAG(std::string, zz_other_key, "Control", "Input/Keybinds/Test", "Another key");
@@ -73,6 +76,16 @@ TEST_CASE_METHOD(Fixture, "each type of variable is edited within its own limits
 
   Click(100, 520);
   CHECK(test::ReadAll(folder.path() / "game.toml").contains("zz_limited = 10"));
+}
+
+TEST_CASE_METHOD(Fixture, "a choice is picked from its list, and a command has a button") {
+  Search("zz_choice");
+  Click(kEditor, kFirstRow);
+  Click(kEditor, kFirstRow + 36);
+  CHECK(FLAGS_zz_choice_storage_() == "second");
+  Search("zz_command");
+  Click(kEditor, kFirstRow);
+  CHECK(FLAGS_zz_text_storage_() == "ran");
 }
 
 TEST_CASE_METHOD(Fixture, "rebinding takes the next key or button that has a name") {

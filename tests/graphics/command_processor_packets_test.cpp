@@ -25,6 +25,7 @@ TEST_CASE_METHOD(RecordingFixture, "packets write the registers that they name")
       {"packet VizQuery 0x121", reg::kPA_SC_VIZ_QUERY_STATUS_0 + 1, 2},
       // Words that a handler does not read are no packets.
       {"packet InvalidateState 0 0x00000004 0xBAD", 4, 0x30F},
+      {"packet MeInit 0 0x00000004 0xBAD\npacket WaitForIdle 0\npacket ContextUpdate 0", 4, 0x30F},
   };
   for (const auto& [scene, index, value] : cases) {
     INFO(scene);

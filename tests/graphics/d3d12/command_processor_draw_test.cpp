@@ -102,6 +102,32 @@ TEST_CASE(
   CHECK(image.Count(0xFFFF00) == 64 + 32);
 }
 
+TEST_CASE("A face that is filled with lines is drawn as an outline") {
+  Replay replay({.variables = {{"render_target_path_d3d12", GENERATE("rtv", "rov")}}});
+  replay.Run(fmt::format(R"(
+include grid.scene
+vertices vf0 0x101000 f32 4.5 4.5 0    24.5 4.5 0    4.5 24.5 0
+set PA_SU_SC_MODE_CNTL 0 poly_mode=1 poly_type_front=Triangles poly_type_back=Lines
+draw TriangleList 3{})",
+                         kPresentGrid));
+  const Image image = replay.Capture();
+  CHECK((image.Pixel(10, 4) == kWhite && image.Pixel(4, 10) == kWhite && image.Pixel(10, 10) == 0));
+}
+
+TEST_CASE("Invalidating the GPU's memory uploads what was written behind the watches") {
+  Replay replay;
+  replay.Run("include grid.scene\ndraw TriangleFan 4");
+  // The physical view is not watched. This moves the square one cell to the right.
+  float* vertices = replay.memory().TranslatePhysical<float*>(0x100000);
+  for (u32 i = 0; i < 4; ++i) vertices[3 * i] = byte_swap(byte_swap(vertices[3 * i]) + 16);
+  static_cast<graphics::GraphicsSystem&>(replay.graphics_system()).InvalidateGpuMemory();
+  replay.Run(fmt::format("draw TriangleFan 4{}", kPresentGrid));
+  ExpectedPicture expected;
+  expected.Square(0, 0, kWhite);
+  expected.Square(1, 0, kWhite);
+  CHECK(expected.Difference(replay.Capture()) == "");
+}
+
 TEST_CASE("An unused color target between two used ones is skipped") {
   ExpectedPicture expected;
   expected.Square(0, 0, kRed);

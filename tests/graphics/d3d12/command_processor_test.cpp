@@ -7,6 +7,7 @@
 
 #include "graphics/d3d12/linked_gpu.h"
 #include "graphics/d3d12/picture.h"
+#include "graphics/flags.h"
 
 namespace {
 thread_local u64 allocation_count = 0;
@@ -122,6 +123,22 @@ TEST_CASE("A swap with too few views for FXAA is shown without it") {
   gpu.Run("swap FRONT 64x64");
   // Half of the picture is the background, and FXAA blends some of that into the triangle's edges.
   CHECK(smoothed.Count(0x000040) < 64 * 64 / 2);
+  CHECK(gpu.Capture().Count(0x000040) == 64 * 64 / 2);
+  CHECK(gpu.Errors().empty());
+}
+
+TEST_CASE("Debug markers are recorded and replayed between other commands") {
+  LinkedGpu gpu(gpureplay::Variables{{"gpu_debug_markers", "true"}});
+  if (!IsGpuDebugMarkersEnabled()) SKIP("An earlier test in this process has fixed the setting");
+  gpu.Call([](D3D12CommandProcessor& processor) {
+    REQUIRE(processor.BeginSubmission(false));
+    const std::size_t before = processor.deferred_command_list().size_bytes();
+    processor.BeginDebugEvent("%300d", 1);
+    processor.SetDebugMarker("%s", "marker");
+    processor.EndDebugEvent();
+    CHECK(processor.deferred_command_list().size_bytes() > before + 255);
+  });
+  gpu.RunFile("triangle.scene");
   CHECK(gpu.Capture().Count(0x000040) == 64 * 64 / 2);
   CHECK(gpu.Errors().empty());
 }

@@ -92,6 +92,22 @@ TEST_CASE("Resolves are read back at once, one late, or only the first time") {
   }
 }
 
+TEST_CASE("A readback buffer is dropped after 60 frames without use") {
+  // In this mode only a resolve that has no buffer yet is read back.
+  Replay replay({.variables = {{"readback_resolve", "some"}}});
+  replay.RunFile("grid.scene");
+  const auto resolve_after = [&](int frames, u32 red) {
+    while (frames--) replay.Run("swap FRONT 8x8");
+    replay.Run(fmt::format(
+        "constants ps c0 {:f} 0 0 0\ndraw TriangleFan 4\nresolve 0x3000000 32x32", red / 255.0));
+    return replay.Read32(0x3000000 + GetTiledOffset2D(8, 8, 32, 2));
+  };
+  CHECK(resolve_after(0, 1) == 1);
+  CHECK(resolve_after(60, 2) == 1);
+  CHECK(resolve_after(61, 3) == 3);
+  CHECK(replay.Errors().empty());
+}
+
 TEST_CASE("A scaled resolve is read back in the guest's size and layout") {
   // By the log2 of their size.
   constexpr const char* kFormats[] = {"k_8", "5_6_5", "8_8_8_8", "16_16_16_16"};

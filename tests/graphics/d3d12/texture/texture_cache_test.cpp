@@ -234,6 +234,12 @@ TEST_CASE("lines, stacks, volumes and cubes are sampled in all slices and levels
       Fetch volume = make(DataDimension::k3D, 36, 20);
       volume.size_3d = {35, 19, 5};
       sheet.Check(volume);
+      if (volume.packed_mips && format == k_5_6_5) {
+        // Its last levels are packed along z.
+        volume.size_3d = {3, 3, 15};
+        volume.mip_max_level = 4;
+        sheet.Check(volume);
+      }
       Fetch cube = make(DataDimension::kCube, 32, 32);
       cube.size_2d.stack_depth = 5;
       sheet.Check(cube);
@@ -301,7 +307,8 @@ TEST_CASE("an unsupported format reads as 0 and is reported once a frame") {
 }
 
 TEST_CASE("a scaled resolve is sampled with all its host pixels, through each scaled loader") {
-  const auto [scale_x, scale_y] = GENERATE(table<u32, u32>({{2, 2}, {3, 1}}));
+  const auto [path, scale_x, scale_y] =
+      GENERATE(table<std::string, u32, u32>({{"rtv", 2, 2}, {"rov", 3, 1}}));
   const struct {
     std::string_view format;
     u32 bits;
@@ -321,7 +328,8 @@ TEST_CASE("a scaled resolve is sampled with all its host pixels, through each sc
                {"11_11_10", 7, true},
                {"24_8", 8},
                {"24_8_FLOAT", 8}};
-  gpureplay::Replay replay({.variables = {{"draw_resolution_scale_x", std::to_string(scale_x)},
+  gpureplay::Replay replay({.variables = {{"render_target_path_d3d12", path},
+                                          {"draw_resolution_scale_x", std::to_string(scale_x)},
                                           {"draw_resolution_scale_y", std::to_string(scale_y)}}});
   replay.Run(R"(
 include edram.scene

@@ -83,6 +83,9 @@ TEST_CASE_METHOD(InterpreterFixture, "arithmetic follows the guest's rules") {
       {"adds_sat r1.x, c0.zw\n adds_prev r1.y, c0.y\n retain_prev r1.z", {1, 6, 6, 0}},
       {"rcpc r1.x, c1.z\n rcpf r1.y, c1.z\n logc r1.z, c0.x\n rsq r1.w, c0.x",
        {-FLT_MAX, -0.0f, -FLT_MAX, INFINITY}},
+      {"rsqf r1.x, c0.x\n setp_pop r1.y, c0.w\n (p0) sges r1.z, c0.x\n setp_pop r1._, c0.y\n"
+       "(p0) sges r1.w, c0.x",
+       {0, 2, 0, 1}},
       {"adds r1._, c0.yy\n muls_prev2 r1.x, c0.wy\n muls_prev2 r1.y, c0.wx", {6, -FLT_MAX, 0, 0}},
       {"setp_gt r1.x, c1.y\n (p0) sges r1.y, c0.x\n setp_ge r1.z, c1.y\n (p0) sges r1.w, c0.x",
        {0, 0, 0, 1}},

@@ -39,12 +39,19 @@ TEST_CASE("a fetch constant that is no usable texture has an empty key") {
 }
 
 TEST_CASE("formats with the same bits share a key, other byte orders do not") {
-  Fetch fetch = test::TextureFetch(0x1000, 64, 64);
-  const TextureKey plain = GetTextureKey(fetch);
-  fetch.format = xenos::TextureFormat::k_8_8_8_8_GAMMA_EDRAM;
-  CHECK(GetTextureKey(fetch) == plain);
-  fetch.endianness = xenos::Endian::k8in32;
-  CHECK(GetTextureKey(fetch) != plain);
+  const auto key = [](u32 format, xenos::Endian endianness = xenos::Endian::kNone) {
+    Fetch fetch = test::TextureFetch(0x1000, 64, 64);
+    fetch.format = xenos::TextureFormat{format};
+    fetch.endianness = endianness;
+    return GetTextureKey(fetch);
+  };
+  const std::pair<u32, u32> aliases[] = {{27, 30}, {28, 31}, {29, 32}, {50, 6},  {51, 18}, {52, 19},
+                                         {53, 20}, {54, 7},  {55, 16}, {56, 17}, {62, 6}};
+  for (const auto& [alias, format] : aliases) {
+    CAPTURE(alias);
+    CHECK(key(alias) == key(format));
+  }
+  CHECK(key(6, xenos::Endian::k8in32) != key(6));
 }
 
 TEST_CASE("a guest swizzle is routed through the format's") {

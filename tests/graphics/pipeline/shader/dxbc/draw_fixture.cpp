@@ -142,11 +142,13 @@ void DrawFixture::BindTextures() {
     const u32 subresources = is_3d ? 1 : texture.depth;
     const std::size_t count = texels.size() / subresources;
     for (u32 i = 0; i < subresources; ++i) {
-      gpu_.WriteTexture(resource, std::span(texels).subspan(i * count, count), i);
+      gpu_.WriteTexture(resource, std::span(texels).subspan(i * count, count),
+                        i * texture.mip_count);
     }
     for (u32 mip = 1; mip < texture.mip_count; ++mip) {
       const float value = mip;
-      const u32 size = std::max(texture.width >> mip, 1u) * std::max(texture.height >> mip, 1u);
+      const u32 size = std::max(texture.width >> mip, 1u) * std::max(texture.height >> mip, 1u) *
+                       (is_3d ? std::max(texture.depth >> mip, 1u) : 1);
       gpu_.WriteTexture(resource, std::vector(size, Float4{value, value, value, value}), mip);
     }
 
@@ -156,7 +158,7 @@ void DrawFixture::BindTextures() {
       srv.Texture2DArray = {0, texture.mip_count, 0, texture.depth};
     } else {
       srv.ViewDimension = is_3d ? D3D12_SRV_DIMENSION_TEXTURE3D : D3D12_SRV_DIMENSION_TEXTURECUBE;
-      srv.Texture3D = {0, 1};
+      srv.Texture3D = {0, texture.mip_count};
     }
     gpu_.device()->CreateShaderResourceView(resource, &srv, views_.cpu(view++));
   }

@@ -122,6 +122,7 @@ TEST_CASE("7e3 conversions agree with the CPU for every code, and round to even"
     encode.Add(Bits(halfway) - 256, code);
     encode.Add(Bits(halfway) + 256, code + 1);
   }
+  encode.Check([](Assembler& a) { Translator::PreClampedFloat32To7e3(a, kValue, kValue, kTemp1); });
   for (const float value : {-1.0f, -0.0f, std::numeric_limits<float>::quiet_NaN()}) {
     encode.Add(Bits(value), 0);
   }

@@ -134,6 +134,14 @@ TEST_CASE("The mip level is the sum of the computed or given LOD and both biases
   }
 }
 
+TEST_CASE("The z gradient of a 3D texture can be given in texels") {
+  Fetch fetch(R"(setGradientH r1.yyx
+                 tfetch3D r2, r1.yyy, tf0, UseRegisterGradients=true, UnnormalizedTextureCoords=true)");
+  fetch.SetTexture(16, 16, 8, true);
+  fetch.texture.mip_count = 4;
+  CHECK(fetch.At(4, 0)[2] == 2);
+}
+
 TEST_CASE("Sampling a cube at the result of the cube instruction finds the direction's texel") {
   Fetch fetch(R"(cube r1, r1.zzxy, r1.yxzz
                  rcp r1.__z_, r_abs[1].z

@@ -81,6 +81,7 @@ function(qel_static_library name)
 endfunction()
 
 # A Catch2 program whose cases ctest runs one process each, labelled with its name. PROPERTIES are those of every case.
+# The time limit only ends a case that hangs: with sanitizers on a busy machine, a sound one can take minutes.
 #   qel_test(core_tests SOURCES a_test.cpp b_test.cpp LIBRARIES qel_core)
 function(qel_test name)
   cmake_parse_arguments(arg "" "" "SOURCES;LIBRARIES;PROPERTIES" ${ARGN})
@@ -88,7 +89,7 @@ function(qel_test name)
   target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src ${PROJECT_SOURCE_DIR}/tests)
   target_link_libraries(${name} PRIVATE ${arg_LIBRARIES} Catch2::Catch2WithMain)
   qel_use_options(${name})
-  catch_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120 LABELS ${name} ${arg_PROPERTIES})
+  catch_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 600 LABELS ${name} ${arg_PROPERTIES})
 endfunction()
 
 # A program for the guest: qel_guest_image(hello.xex SOURCES hello.c OPTIONS --title-id=12345678) makes the target

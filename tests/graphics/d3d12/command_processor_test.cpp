@@ -40,18 +40,22 @@ texture tf0 0x3010000 32x32 mag_filter=Linear
 draw RectangleList 3
 )";
 
+std::size_t BytesRecorded(LinkedGpu& gpu, const std::string& scene) {
+  const auto size = [](D3D12CommandProcessor& processor) {
+    return processor.deferred_command_list().size_bytes();
+  };
+  const std::size_t before = gpu.Call(size);
+  gpu.Run(scene);
+  return gpu.Call(size) - before;
+}
+
 TEST_CASE("A draw records only what has changed") {
   LinkedGpu gpu({{"d3d12_submit_on_primary_buffer_end", "false"},
                  {"d3d12_bindless", GENERATE("true", "false")}});
   gpu.RunFile("draws/render_to_texture.scene");
   gpu.Run("draw RectangleList 3");
   const auto bytes_recorded_by = [&](const std::string& scene) {
-    const auto size = [](D3D12CommandProcessor& processor) {
-      return processor.deferred_command_list().size_bytes();
-    };
-    const std::size_t before = gpu.Call(size);
-    gpu.Run(scene + "\ndraw RectangleList 3");
-    return gpu.Call(size) - before;
+    return BytesRecorded(gpu, scene + "\ndraw RectangleList 3");
   };
   constexpr std::size_t kDraw = 24, kRootArgument = 24;
   CHECK(bytes_recorded_by("") == kDraw);
@@ -59,6 +63,22 @@ TEST_CASE("A draw records only what has changed") {
   CHECK(bytes_recorded_by("constants vs c3 1 2 3 4") == kDraw);   // which no shader reads
   CHECK(bytes_recorded_by("constants vs c2 1 0 0 0") == kDraw + kRootArgument);
   CHECK(bytes_recorded_by("set RB_ALPHA_REF 0.5") == kDraw + kRootArgument);
+}
+
+// The picture cannot show a missing barrier on lavapipe, which finishes each draw before the next.
+TEST_CASE("On the interlock path a barrier precedes a draw into another surface's tiles") {
+  LinkedGpu gpu(
+      {{"d3d12_submit_on_primary_buffer_end", "false"}, {"render_target_path_d3d12", "rov"}});
+  gpu.Run("include grid.scene\ndraw TriangleFan 4");
+  const auto draw_at = [&](u32 base) {
+    return BytesRecorded(gpu,
+                         fmt::format("set RB_COLOR_INFO color_base={}\ndraw TriangleFan 4", base));
+  };
+  const std::size_t without_barrier = draw_at(100);
+  CHECK(draw_at(0) == without_barrier);
+  CHECK(draw_at(101) > without_barrier);
+  // The barrier has also settled the first surface's writes.
+  CHECK(draw_at(1) == without_barrier);
 }
 
 TEST_CASE("Draws allocate nothing after the first frames") {

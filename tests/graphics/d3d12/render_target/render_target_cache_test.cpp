@@ -54,20 +54,6 @@ swap FRONT 64x64)");
   CHECK(replay.Errors() == Messages{});
 }
 
-TEST_CASE("draws to surfaces that share tiles are ordered within one submission") {
-  const LayerSwitches switches("validate_sync");
-  EdramScene scene({.path = GENERATE("rtv", "rov"),
-                    .variables = {{"d3d12_submit_on_primary_buffer_end", "false"}}});
-  const Tiles tiles{.base = 0, .pitch = 2, .rows = 2};
-  scene.Load(tiles);
-  const Surface narrow = Tiles{.base = 1, .pitch = 1}.AsSurface(k_8_8_8_8, 1);
-  const Rect rect{8, 8, 16, 16};
-  scene.Bind(narrow, {});
-  scene.Draw(rect, {.color = {1, 0, 0, 1}});
-  scene.model().Fill(narrow, rect, 0xFF0000FF);
-  CHECK(scene.CompareWords(tiles) == "");
-}
-
 TEST_CASE("a draw or a clear of an invalid surface changes nothing") {
   EdramScene scene;
   const Tiles tiles{.base = 0, .pitch = 1, .rows = 1};

@@ -113,7 +113,8 @@ bool XexModule::Load(std::string_view name, std::string_view path, const void* d
 }
 
 bool XexModule::Decrypt(std::span<u8> data) const {
-  const std::string& setting = FLAGS_xex_image_key_storage_();
+  // By name, under the registry's lock: guest threads load libraries while the console is open.
+  const std::string setting = cvar::GetFlagByName("xex_image_key");
   if (setting.empty()) return Fail("the image is encrypted, and xex_image_key is not set");
   const std::optional<ImageKey> console_key = ParseImageKey(setting);
   if (!console_key) return Fail("xex_image_key is not 32 hexadecimal digits");

@@ -1,5 +1,6 @@
 #include "graphics/d3d12/pipeline/translator.h"
 
+#include <qel/cvar.h>
 #include <qel/logging.h>
 #include <qel/path.h>
 
@@ -7,7 +8,6 @@
 #include <utility>
 
 #include "graphics/d3d12/flags.h"
-#include "graphics/flags.h"
 #include "graphics/pipeline/shader/dxbc/modification.h"
 
 namespace qel::graphics::d3d12 {
@@ -102,7 +102,8 @@ bool PipelineTranslator::TranslateAnalyzedShader(D3D12Translation& translation) 
 }
 
 void PipelineTranslator::Dump(const D3D12Translation& translation) const {
-  const std::string folder = FLAGS_dump_shaders_storage_();
+  // By name, under the registry's lock: the main thread may be replacing the string.
+  const std::string folder = cvar::GetFlagByName("dump_shaders");
   if (folder.empty()) return;
   const char* kind = translation.shader().type() == xenos::ShaderType::kVertex ? "d3d12"
                      : settings_.render_targets.path == RenderTargetPath::kRov ? "d3d12_rov"

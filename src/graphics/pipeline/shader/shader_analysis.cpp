@@ -1,9 +1,9 @@
+#include <qel/cvar.h>
 #include <qel/logging.h>
 #include <qel/path.h>
 
 #include <algorithm>
 
-#include "graphics/flags.h"
 #include "graphics/pipeline/shader/shader.h"
 
 namespace qel::graphics {
@@ -60,7 +60,8 @@ void Shader::AnalyzeUcode(string::StringBuffer& text) {
   }
 
   analyzed_ = true;
-  const std::string& dump_folder = FLAGS_dump_shaders_storage_();
+  // By name, under the registry's lock: the main thread may be replacing the string.
+  const std::string dump_folder = cvar::GetFlagByName("dump_shaders");
   if (dump_folder.empty() || ucode_dwords_.empty()) return;
   try {
     DumpUcode(to_path(dump_folder));

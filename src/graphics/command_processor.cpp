@@ -236,8 +236,7 @@ bool CommandProcessor::WriteBackReadPointer(u32 read_index) {
   u32* const pointer = TranslatePhysicalRange<u32>(*memory_, address, 1, "The read pointer");
   if (!pointer) return false;
   // A guest that sees the pointer must also see what the packets before it stored.
-  std::atomic_thread_fence(std::memory_order_release);
-  memory::store_and_swap<u32>(pointer, read_index);
+  std::atomic_ref(*pointer).store(byte_swap(read_index), std::memory_order_release);
   return true;
 }
 

@@ -122,10 +122,7 @@ void Replay::MoveWritePointer() {
       GraphicsSystem::kRegisterWindowBase + sizeof(u32) * reg::kCP_RB_WPTR, write_index_);
 }
 
-bool Replay::IsIdle() const {
-  u32& read_pointer = *memory().TranslatePhysical<u32*>(kReadPointerAddress);
-  return byte_swap(std::atomic_ref(read_pointer).load()) == write_index_;
-}
+bool Replay::IsIdle() const { return Read32(kReadPointerAddress) == write_index_; }
 
 void Replay::WaitUntilIdle() const {
   using Clock = std::chrono::steady_clock;
@@ -155,7 +152,9 @@ std::span<const u8> Replay::Read(u32 address, u32 size) const {
 }
 
 u32 Replay::Read32(u32 address) const {
-  return memory::load_and_swap<u32>(Read(address, sizeof(u32)).data());
+  RequireInMemory(address, sizeof(u32));
+  // Callers poll words that the command thread stores.
+  return byte_swap(std::atomic_ref(*memory().TranslatePhysical<u32*>(address)).load());
 }
 
 Image Replay::Capture() const {

@@ -270,8 +270,9 @@ void CommandList::ApplyVertexBuffers() {
     const VkDescriptorBufferInfo range =
         device().addresses().Find(view.BufferLocation, view.SizeInBytes);
     const VkDeviceSize stride = view.StrideInBytes;
-    vk_.CmdBindVertexBuffers2(commands(), slot, 1, &range.buffer, &range.offset,
-                              range.buffer ? &range.range : nullptr, &stride);
+    // Without the view's size, as for index buffers: lavapipe leaks 536 bytes for every command
+    // buffer that binds one.
+    vk_.CmdBindVertexBuffers2(commands(), slot, 1, &range.buffer, &range.offset, nullptr, &stride);
   }
 }
 

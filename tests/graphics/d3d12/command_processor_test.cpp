@@ -85,7 +85,8 @@ TEST_CASE("Draws allocate nothing after the first frames") {
   // The validation layer allocates whenever a fence is read.
   const std::string switches = platform::env::get("QEL_D3D12_TEST").value_or("");
   platform::env::unset("QEL_D3D12_TEST");
-  LinkedGpu gpu({{"d3d12_submit_on_primary_buffer_end", "false"}});
+  // So does the statistics line, which is logged by the clock.
+  LinkedGpu gpu({{"d3d12_submit_on_primary_buffer_end", "false"}, {"gpu_cp_stats_seconds", "0"}});
   platform::env::set("QEL_D3D12_TEST", switches);
   gpu.RunFile("draws/render_to_texture.scene");
   std::string draws;

@@ -7,21 +7,7 @@
 namespace qel::kernel::xam {
 
 // clang-format off
-inline constexpr const char16_t* kCountryCodes[] = {
-    u"ZZ",  u"AE",  u"AL",  u"AM",  u"AR",  u"AT",  u"AU",  u"AZ",  u"BE",  u"BG",   // 0
-    u"BH",  u"BN",  u"BO",  u"BR",  u"BY",  u"BZ",  u"CA",  {},     u"CH",  u"CL",  // 10
-    u"CN",  u"CO",  u"CR",  u"CZ",  u"DE",  u"DK",  u"DO",  u"DZ",  u"EC",  u"EE",   // 20
-    u"EG",  u"ES",  u"FI",  u"FO",  u"FR",  u"GB",  u"GE",  u"GR",  u"GT",  u"HK",   // 30
-    u"HN",  u"HR",  u"HU",  u"ID",  u"IE",  u"IL",  u"IN",  u"IQ",  u"IR",  u"IS",   // 40
-    u"IT",  u"JM",  u"JO",  u"JP",  u"KE",  u"KG",  u"KR",  u"KW",  u"KZ",  u"LB",   // 50
-    u"LI",  u"LT",  u"LU",  u"LV",  u"LY",  u"MA",  u"MC",  u"MK",  u"MN",  u"MO",   // 60
-    u"MV",  u"MX",  u"MY",  u"NI",  u"NL",  u"NO",  u"NZ",  u"OM",  u"PA",  u"PE",   // 70
-    u"PH",  u"PK",  u"PL",  u"PR",  u"PT",  u"PY",  u"QA",  u"RO",  u"RU",  u"SA",   // 80
-    u"SE",  u"SG",  u"SI",  u"SK",  {},     u"SV",  u"SY",  u"TH",  u"TN",  u"TR",  // 90
-    u"TT",  u"TW",  u"UA",  u"US",  u"UY",  u"UZ",  u"VE",  u"VN",  u"YE",  u"ZA",   // 100
-    u"ZW",  u"ZZ",                                                                   // 110
-};
-
+// The console's own list of countries is this one up to id 110, and then its last entry.
 inline constexpr const char16_t* kOnlineCountryCodes[] = {
     u"ZZ",  u"AE",  u"AL",  u"AM",  u"AR",  u"AT",  u"AU",  u"AZ",  u"BE",  u"BG",   // 0
     u"BH",  u"BN",  u"BO",  u"BR",  u"BY",  u"BZ",  u"CA",  {},     u"CH",  u"CL",  // 10

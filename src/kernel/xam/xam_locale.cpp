@@ -17,7 +17,7 @@ namespace qel::kernel::xam {
 namespace {
 
 // The last id of each list of countries means "other".
-constexpr u8 kOtherCountry = std::size(kCountryCodes) - 1;
+constexpr u8 kOtherCountry = 111;
 constexpr u8 kOtherOnlineCountry = std::size(kOnlineCountryCodes) - 1;
 constexpr u8 kLastLocale = std::size(kLocaleCodes) - 1;
 
@@ -54,7 +54,10 @@ X_HRESULT WriteCodes(std::initializer_list<const char16_t*> codes, i32 capacity,
 
 }  // namespace
 
-const char16_t* plXamGetCountryString(u8 country) { return LookUp(kCountryCodes, country); }
+const char16_t* plXamGetCountryString(u8 country) {
+  if (country > kOtherCountry) return nullptr;
+  return kOnlineCountryCodes[country == kOtherCountry ? kOtherOnlineCountry : country];
+}
 
 const char16_t* plXamGetOnlineCountryString(u8 online_country) {
   return LookUp(kOnlineCountryCodes, online_country);
@@ -77,7 +80,7 @@ u8 plXamGetLocaleFromOnlineCountry(u8 online_country) {
 // The online list begins with the console's own.
 u8 plXamGetCountryFromOnlineCountry(u8 online_country) {
   if (online_country == kOtherOnlineCountry) return kOtherCountry;
-  return online_country < kOtherCountry && kCountryCodes[online_country] ? online_country : 0;
+  return online_country < kOtherCountry && kOnlineCountryCodes[online_country] ? online_country : 0;
 }
 
 u8 plXamGetOnlineCountryFromLocale(u8 locale) { return LookUp(kOnlineCountryFromLocale, locale); }

@@ -1,6 +1,6 @@
-#include <qel/audio/audio_system.h>
+#include "kernel/xboxkrnl/audio.h"
+
 #include <qel/ppc/export.h>
-#include <qel/runtime.h>
 #include <qel/status.h>
 #include <qel/thread/mutex.h>
 
@@ -13,10 +13,6 @@ namespace {
 // A driver handle is this tag plus the client's index.
 constexpr u32 kHandleTag = 0x41550000;
 constexpr u32 kHandleIndexMask = 0xFFFF;
-
-audio::AudioSystem* GetAudioSystem() {
-  return dynamic_cast<audio::AudioSystem*>(system::kernel_state()->emulator()->audio_system());
-}
 
 }  // namespace
 

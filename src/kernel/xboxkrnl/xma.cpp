@@ -1,11 +1,10 @@
-#include <qel/audio/audio_system.h>
 #include <qel/ppc/export.h>
-#include <qel/runtime.h>
 #include <qel/status.h>
 
 #include "audio/xma/xma_context_data.h"
 #include "audio/xma/xma_decoder.h"
 #include "kernel/guest_access.h"
+#include "kernel/xboxkrnl/audio.h"
 #include "kernel/xboxkrnl/audio_records.h"
 
 // A title names an XMA context by the address of its record. These exports edit the record and
@@ -20,8 +19,7 @@ namespace xma_register = audio::xma_register;
 using Context = MappedPtr<be_u32>;
 
 XmaDecoder* GetDecoder() {
-  auto* audio =
-      dynamic_cast<audio::AudioSystem*>(system::kernel_state()->emulator()->audio_system());
+  const audio::AudioSystem* audio = GetAudioSystem();
   return audio ? audio->xma_decoder() : nullptr;
 }
 

@@ -89,7 +89,6 @@ bool run_build(Reporter& reporter, const fs::path& repo_root) {
     reporter.step(kBuildTask, "msvc", StepState::kFailed, kBadGameFiles);
     return false;
   }
-  reporter.log("Build pack: " + pack->string());
   return build_with_pack(reporter, repo_root, *pack, find_msvc_dir(data_folder()));
 }
 

@@ -94,7 +94,6 @@ int prepare(const PrepareOptions& options) {
   if (!pack) {
     return refuse(kCannotStart, "The build tools (resources/pack) are missing from this release.");
   }
-  reporter.log("Build pack: " + pack->string());
   if (!build_with_pack(reporter, source, *pack, msvc_folder)) return kBuildFailed;
   print_line(stdout, "progress 1 Ready");
   return kReady;

@@ -205,6 +205,7 @@ class PackBuild {
 
 bool build_with_pack(Reporter& reporter, const fs::path& repo_root, const fs::path& pack,
                      const fs::path& msvc_folder) {
+  reporter.log("Build pack: " + pack.string());
   return PackBuild(reporter, repo_root, pack, msvc_folder).run();
 }
 

@@ -39,8 +39,8 @@ static void print_state(void) {
       *next++ = ".123456"[game.field.bricks[row][column]];
     *next++ = row + 1 < ROWS ? '/' : 0;
   }
-  GUEST_CALL(DbgPrint, (u32) "paused at step %u: score %u, paddle %u, ball %u %u, bricks %s",
-             game.step, game.score, game.paddle_x, game.ball_x, game.ball_y, (u32)bricks);
+  DbgPrint("paused at step %u: score %u, paddle %u, ball %u %u, bricks %s", game.step, game.score,
+           game.paddle_x, game.ball_x, game.ball_y, (u32)bricks);
 }
 
 static void advance(i32 steering) {
@@ -88,8 +88,7 @@ int guest_main(void) {
     return 1;
   }
   high_score = console_load_high_score();
-  GUEST_CALL(DbgPrint, (u32) "Bricks: high score %u, %u of 1 achievements", high_score,
-             console_count_achievements());
+  DbgPrint("Bricks: high score %u, %u of 1 achievements", high_score, console_count_achievements());
   screen_start();
   sound_start();
   game_start(&game, &level);

@@ -7,7 +7,7 @@ int guest_main(void) {
   static const u16* const labels[] = {u"North", u"East", u"South"};
   u32 button;
   xam_message_box(u"Crossroads", u"Which way will you go?", 3, labels, 1, &button, 0);
-  DbgPrint("button %u, %S", button, (u32)labels[button], 0, 0);
+  DbgPrint("button %u, %S", button, (u32)labels[button]);
 
   u16 name[32];
   OVERLAPPED request = {0};
@@ -17,7 +17,7 @@ int guest_main(void) {
   if (request.extended_error == ERROR_CANCELLED) {
     OutputDebugStringA("no name");
   } else {
-    DbgPrint("name \"%S\"", (u32)name, 0, 0, 0);
+    DbgPrint("name \"%S\"", (u32)name);
   }
   return 0;
 }

@@ -30,7 +30,7 @@ static int poll(u32 user, Pad* pad, HANDLE listener) {
   if (connected != pad->connected) {
     pad->connected = connected;
     DbgPrint("user %u %s, announcements: %u\n", user, (u32)(connected ? "joined" : "left"),
-             count_announcements(listener), 0);
+             count_announcements(listener));
     if (!connected) return 0;
     rumble(user, 0xFFFF, 0xFFFF);
   }

@@ -15,12 +15,12 @@ static void print_package(const XCONTENT_DATA* content) {
   ReadFile(file, text, sizeof(text) - 1, &size, 0);
   CloseHandle(file);
   XamContentClose("package", 0);
-  DbgPrint("%s \"%S\": %s", (u32)content->file_name, (u32)content->display_name, (u32)text, 0);
+  DbgPrint("%s \"%S\": %s", (u32)content->file_name, (u32)content->display_name, (u32)text);
 
   char thumbnail[64] = {0};
   size = sizeof(thumbnail) - 1;
   if (XamContentGetThumbnail(0, content, thumbnail, &size, 0) == 0) {
-    DbgPrint("its thumbnail: %s", (u32)thumbnail, 0, 0, 0);
+    DbgPrint("its thumbnail: %s", (u32)thumbnail);
   }
 }
 
@@ -39,7 +39,7 @@ static void print_achievements(void) {
   while (XamEnumerate(enumerator, 0, &item, sizeof(item), 0, 0) == 0) {
     if (!(item.details.flags & XACHIEVEMENT_UNLOCKED)) continue;
     DbgPrint("\"%S\" unlocked at %08X%08X", (u32)item.details.label, item.details.unlock_time_high,
-             item.details.unlock_time_low, 0);
+             item.details.unlock_time_low);
   }
   NtClose(enumerator);
 }
@@ -59,7 +59,7 @@ static void write_save(void) {
   XamContentCreate(0, "save", &slot, OPEN_ALWAYS, 0, 0, &request);
   const u32 result = XamGetOverlappedResult(&request, &disposition, 1);
   DbgPrint("%s the save: %u", (u32)(disposition == XCONTENT_CREATED ? "creating" : "opening"),
-           result, 0, 0);
+           result);
   if (disposition == XCONTENT_CREATED) {
     CreateDirectoryA("save:\\data", 0);
     const HANDLE file =
@@ -72,16 +72,15 @@ static void write_save(void) {
 
 int guest_main(void) {
   const u32 run = read_run_count() + 1;
-  DbgPrint("run %u", run, 0, 0, 0);
+  DbgPrint("run %u", run);
   print_packages(XCONTENT_SAVED_GAME);
   print_packages(XCONTENT_MARKETPLACE);
 
   write_save();
   char picture[] = "picture ?";
   picture[8] = '0' + run % 10;
-  DbgPrint("writing the thumbnail: %u", XamContentSetThumbnail(0, &slot, picture, 9, 0), 0, 0, 0);
-  DbgPrint("writing the setting: %u", xam_write_setting(XPROFILE_TITLE_SETTING, &run, sizeof(run)),
-           0, 0, 0);
+  DbgPrint("writing the thumbnail: %u", XamContentSetThumbnail(0, &slot, picture, 9, 0));
+  DbgPrint("writing the setting: %u", xam_write_setting(XPROFILE_TITLE_SETTING, &run, sizeof(run)));
   xam_unlock_achievement(run);
   print_achievements();
   return 0;

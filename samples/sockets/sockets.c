@@ -18,7 +18,7 @@ static void read_port(void) {
 }
 
 static void print_result(const char* call, i32 result) {
-  DbgPrint("%s: %d, error %u", (u32)call, result, NetDll_WSAGetLastError(), 0);
+  DbgPrint("%s: %d, error %u", (u32)call, result, NetDll_WSAGetLastError());
 }
 
 static void receive_line(const char* protocol, SOCKET socket, SOCKADDR_IN* from) {
@@ -29,7 +29,7 @@ static void receive_line(const char* protocol, SOCKET socket, SOCKADDR_IN* from)
   } else {
     NetDll_recv(0, socket, text, sizeof(text) - 1, 0);
   }
-  DbgPrint("%s: %s", (u32)protocol, (u32)text, 0, 0);
+  DbgPrint("%s: %s", (u32)protocol, (u32)text);
 }
 
 static void run_server(SOCKET tcp, SOCKET udp) {
@@ -40,7 +40,7 @@ static void run_server(SOCKET tcp, SOCKET udp) {
   SOCKADDR_IN client;
   u32 size = sizeof(client);
   const SOCKET connection = NetDll_accept(0, tcp, &client, &size);
-  DbgPrint("accepted %08X", client.address, 0, 0, 0);
+  DbgPrint("accepted %08X", client.address);
   receive_line("tcp", connection, 0);
   NetDll_send(0, connection, "pong", 4, 0);
   receive_line("udp", udp, &client);
@@ -67,7 +67,7 @@ static void run_client(SOCKET tcp, SOCKET udp) {
   FD_SET failed = {1, {tcp}};
   const TIMEVAL minute = {60, 0};
   NetDll_select(0, 0, 0, &writable, &failed, &minute);
-  DbgPrint("%u writable, %u failed", writable.count, failed.count, 0, 0);
+  DbgPrint("%u writable, %u failed", writable.count, failed.count);
 
   char byte;
   print_result("early recv", NetDll_recv(0, tcp, &byte, 1, 0));

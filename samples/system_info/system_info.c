@@ -5,13 +5,13 @@
 
 static void print_notifications(const char* cause, HANDLE listener) {
   u32 id, data;
-  while (XNotifyGetNext(listener, 0, &id, &data)) DbgPrint("%s: %X = %u", (u32)cause, id, data, 0);
+  while (XNotifyGetNext(listener, 0, &id, &data)) DbgPrint("%s: %X = %u", (u32)cause, id, data);
 }
 
 static HANDLE task_done;
 
 void run_task(const char* message) {
-  DbgPrint("the task says %s", (u32)message, 0, 0, 0);
+  DbgPrint("the task says %s", (u32)message);
   NtSetEvent(task_done, 0);
 }
 GUEST_ENTRY(task_entry, run_task);
@@ -48,14 +48,14 @@ static void show_media_player(void) {
 
 int guest_main(void) {
   u16 text[16];
-  DbgPrint("title %08X", XamGetCurrentTitleId(), 0, 0, 0);
+  DbgPrint("title %08X", XamGetCurrentTitleId());
   XamGetLanguageLocaleString(XGetLanguage(), XamGetLocale(), 16, text);
-  DbgPrint("locale %S", (u32)text, 0, 0, 0);
+  DbgPrint("locale %S", (u32)text);
   print_notifications("start-up", xam_create_listener(XNOTIFY_SYSTEM));
   print_notifications("second listener", xam_create_listener(XNOTIFY_SYSTEM));
   show_task();
   xam_format_date(127771344000000000ull, text, 16);  // 22 November 2005, 12:00 UTC
-  DbgPrint("date %S", (u32)text, 0, 0, 0);
+  DbgPrint("date %S", (u32)text);
   show_media_player();
   return 0;
 }

@@ -41,7 +41,7 @@ int guest_main(void) {
   NtCreateEvent(&player.finished, 0, 0, 0);
   const X_AUDIO_RENDER_CLIENT client = {(u32)render_entry, (u32)&player};
   if (XAudioRegisterRenderDriverClient(&client, &player.driver) != 0) return 1;
-  DbgPrint("playing through driver %08X\n", player.driver, 0, 0, 0);
+  DbgPrint("playing through driver %08X\n", player.driver);
   NtWaitForSingleObjectEx(player.finished, 0, 0, 0);
   return XAudioUnregisterRenderDriverClient(player.driver) != 0;
 }

@@ -167,6 +167,6 @@ int guest_main(void) {
   load(&formats[0]);
   const X_XMA_LOOP_DATA loop = {frame_offset(2), frame_offset(5), .count = 2, .end_subframe = 3};
   DbgPrint("with 4 of the frames played three times: %u frames\n",
-           decode_with_exports(&formats[0], &loop) / FRAME_SAMPLES, 0, 0, 0);
+           decode_with_exports(&formats[0], &loop) / FRAME_SAMPLES);
   return 0;
 }

@@ -32,7 +32,7 @@ class DrawFixture {
   struct Texture {
     u32 width = 1, height = 1, depth = 1;
     std::vector<Float4> texels = {{}};
-    // Only with a depth of 1. Every texel of a mip after the first holds the mip's number.
+    // In the first layer, every texel of a mip after the first holds the mip's number.
     u32 mip_count = 1;
   };
 

@@ -9,7 +9,7 @@
 #include "graphics/d3d12/flags.h"
 #include "graphics/d3d12/graphics_system.h"
 #include "graphics/d3d12/occlusion_queries.h"
-#include "graphics/d3d12/pipeline_cache.h"
+#include "graphics/d3d12/pipeline/pipeline_cache.h"
 #include "graphics/d3d12/primitive_processor.h"
 #include "graphics/d3d12/readback.h"
 #include "graphics/d3d12/render_target/render_target_cache.h"
@@ -18,7 +18,7 @@
 #include "graphics/d3d12/shared_memory.h"
 #include "graphics/d3d12/submission_queue.h"
 #include "graphics/d3d12/swap_renderer.h"
-#include "graphics/d3d12/texture_cache.h"
+#include "graphics/d3d12/texture/texture_cache.h"
 #include "graphics/d3d12/vertex_buffer_residency.h"
 #include "graphics/flags.h"
 

@@ -4,7 +4,7 @@
 #include "graphics/d3d12/constant_buffers.h"
 #include "graphics/d3d12/flags.h"
 #include "graphics/d3d12/swap_renderer.h"
-#include "graphics/d3d12/texture_cache.h"
+#include "graphics/d3d12/texture/texture_cache.h"
 
 // Writes to shader constants, which make constant buffers and texture bindings stale.
 namespace qel::graphics::d3d12 {

@@ -7,7 +7,7 @@
 
 #include "graphics/d3d12/command_processor.h"
 #include "graphics/d3d12/swap_renderer.h"
-#include "graphics/d3d12/texture_cache.h"
+#include "graphics/d3d12/texture/texture_cache.h"
 #include "graphics/flags.h"
 #include "graphics/graphics_system.h"
 

@@ -10,7 +10,7 @@
 #include "graphics/d3d12/command_processor.h"
 #include "graphics/d3d12/root_signatures.h"
 #include "graphics/d3d12/shared_memory.h"
-#include "graphics/d3d12/texture_cache.h"
+#include "graphics/d3d12/texture/texture_cache.h"
 #include "graphics/util/guest_memory.h"
 #include "shaders/resolve_downscale_comp.h"
 

@@ -8,7 +8,7 @@
 #include "graphics/d3d12/command_state.h"
 #include "graphics/d3d12/constant_buffers.h"
 #include "graphics/d3d12/descriptor_heaps.h"
-#include "graphics/d3d12/texture_cache.h"
+#include "graphics/d3d12/texture/texture_cache.h"
 
 // Makes the textures, the samplers, the shared memory and the EDRAM visible to a draw's shaders, in
 // either binding mode. Descriptors are written again only for a stage whose resources changed.

@@ -5,7 +5,7 @@
 
 #include "graphics/d3d12/command_processor.h"
 #include "graphics/d3d12/shared_memory.h"
-#include "graphics/d3d12/texture_cache.h"
+#include "graphics/d3d12/texture/texture_cache.h"
 #include "shaders/resolve_fast_32bpp.h"
 #include "shaders/resolve_fast_32bpp_4x.h"
 #include "shaders/resolve_fast_32bpp_4x_scaled.h"

@@ -1,4 +1,4 @@
-#include "graphics/d3d12/scaled_resolve_space.h"
+#include "graphics/d3d12/texture/scaled_resolve_space.h"
 
 #include <catch2/catch_test_macros.hpp>
 #include <tuple>

@@ -1,4 +1,4 @@
-#include "graphics/d3d12/texture_upload_plan.h"
+#include "graphics/d3d12/texture/texture_upload_plan.h"
 
 #include <qel/bits.h>
 

@@ -1,4 +1,4 @@
-#include "graphics/d3d12/texture_sampler.h"
+#include "graphics/d3d12/texture/texture_sampler.h"
 
 #include <qel/graphics/texture/util.h>
 

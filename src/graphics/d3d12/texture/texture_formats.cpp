@@ -1,4 +1,4 @@
-#include "graphics/d3d12/texture_formats.h"
+#include "graphics/d3d12/texture/texture_formats.h"
 
 #include <iterator>
 

@@ -1,4 +1,4 @@
-#include "graphics/d3d12/pipeline_cache.h"
+#include "graphics/d3d12/pipeline/pipeline_cache.h"
 
 #include <qel/logging.h>
 #include <qel/perf/counter.h>

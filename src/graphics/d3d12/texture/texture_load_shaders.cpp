@@ -1,4 +1,4 @@
-#include "graphics/d3d12/texture_load_shaders.h"
+#include "graphics/d3d12/texture/texture_load_shaders.h"
 
 #include "shaders/load_101111.h"
 #include "shaders/load_101111_scaled.h"

@@ -9,7 +9,7 @@
 #include <iterator>
 
 #include "graphics/d3d12/command_processor.h"
-#include "graphics/d3d12/texture_cache.h"
+#include "graphics/d3d12/texture/texture_cache.h"
 #include "graphics/pipeline/texture/flags.h"
 
 namespace qel::graphics::d3d12 {

@@ -10,8 +10,8 @@
 #include "graphics/d3d12/command_processor.h"
 #include "graphics/d3d12/deferred_command_list.h"
 #include "graphics/d3d12/shared_memory.h"
-#include "graphics/d3d12/texture_cache.h"
-#include "graphics/d3d12/texture_upload_plan.h"
+#include "graphics/d3d12/texture/texture_cache.h"
+#include "graphics/d3d12/texture/texture_upload_plan.h"
 
 namespace qel::graphics::d3d12 {
 namespace {

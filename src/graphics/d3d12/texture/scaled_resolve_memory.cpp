@@ -1,4 +1,4 @@
-#include "graphics/d3d12/scaled_resolve_memory.h"
+#include "graphics/d3d12/texture/scaled_resolve_memory.h"
 
 #include <qel/logging.h>
 #include <qel/perf/zone.h>
@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "graphics/d3d12/command_processor.h"
-#include "graphics/d3d12/texture_formats.h"
+#include "graphics/d3d12/texture/texture_formats.h"
 
 namespace qel::graphics::d3d12 {
 namespace {

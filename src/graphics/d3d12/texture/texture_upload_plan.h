@@ -7,8 +7,8 @@
 #include <array>
 #include <span>
 
-#include "graphics/d3d12/texture_formats.h"
-#include "graphics/d3d12/texture_load_shaders.h"
+#include "graphics/d3d12/texture/texture_formats.h"
+#include "graphics/d3d12/texture/texture_load_shaders.h"
 #include "graphics/pipeline/texture/key.h"
 
 namespace qel::graphics::d3d12 {

@@ -5,7 +5,7 @@
 #include <set>
 #include <unordered_map>
 
-#include "graphics/d3d12/pipeline_cache.h"
+#include "graphics/d3d12/pipeline/pipeline_cache.h"
 
 // Recreates the shaders and pipelines of a title's earlier runs.
 namespace qel::graphics::d3d12 {

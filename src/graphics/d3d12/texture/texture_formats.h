@@ -4,7 +4,7 @@
 #include <qel/graphics/xenos.h>
 #include <qel/types.h>
 
-#include "graphics/d3d12/texture_load_shaders.h"
+#include "graphics/d3d12/texture/texture_load_shaders.h"
 #include "graphics/pipeline/texture/key.h"
 
 namespace qel::graphics::d3d12 {

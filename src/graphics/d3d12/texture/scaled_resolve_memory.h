@@ -6,7 +6,7 @@
 #include <optional>
 #include <vector>
 
-#include "graphics/d3d12/scaled_resolve_space.h"
+#include "graphics/d3d12/texture/scaled_resolve_space.h"
 
 namespace qel::graphics::d3d12 {
 

@@ -1,4 +1,4 @@
-#include "graphics/d3d12/texture_cache.h"
+#include "graphics/d3d12/texture/texture_cache.h"
 
 #include <qel/bits.h>
 #include <qel/logging.h>

@@ -1,4 +1,4 @@
-#include "graphics/d3d12/texture_view_heap.h"
+#include "graphics/d3d12/texture/texture_view_heap.h"
 
 #include <qel/logging.h>
 #include <qel/ui/d3d12/d3d12_provider.h>

@@ -11,11 +11,11 @@
 #include <unordered_map>
 
 #include "graphics/d3d12/descriptor_handles.h"
-#include "graphics/d3d12/scaled_resolve_memory.h"
-#include "graphics/d3d12/texture_formats.h"
-#include "graphics/d3d12/texture_load_shaders.h"
-#include "graphics/d3d12/texture_sampler.h"
-#include "graphics/d3d12/texture_view_heap.h"
+#include "graphics/d3d12/texture/scaled_resolve_memory.h"
+#include "graphics/d3d12/texture/texture_formats.h"
+#include "graphics/d3d12/texture/texture_load_shaders.h"
+#include "graphics/d3d12/texture/texture_sampler.h"
+#include "graphics/d3d12/texture/texture_view_heap.h"
 #include "graphics/pipeline/shader/dxbc/bindings.h"
 #include "graphics/pipeline/texture/cache.h"
 

@@ -167,7 +167,13 @@ bool CodegenWriter::write(bool force) {
     return false;
   }
   QEL_LOG_TRACE(log::codegen, "Output path: {}", path_to_utf8(folder_.path()));
-  std::filesystem::create_directories(folder_.path());
+  std::error_code error;
+  std::filesystem::create_directories(folder_.path(), error);
+  if (error) {
+    QEL_LOG_ERROR(log::codegen, "Failed to create output dir {}: {}", path_to_utf8(folder_.path()),
+                  error.message());
+    return false;
+  }
   QEL_LOG_TRACE(log::codegen, "Recompile: starting");
 
   const std::unordered_set<u32> replaced = SettleFunctionNames(context_);

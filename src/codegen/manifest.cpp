@@ -174,10 +174,7 @@ bool ManifestConfig::WriteSdkVersionStamp(const std::filesystem::path& path,
   const std::string stamped = fmt::format("{}\n", fmt::join(lines, "\n"));
   if (stamped == *text) return true;
   const auto replaced = ReplaceManifestText(path, stamped);
-  if (!replaced) {
-    QEL_LOG_ERROR(log::core, "Failed while writing manifest {}: {}", path_to_utf8(path),
-                  replaced.error());
-  }
+  if (!replaced) QEL_LOG_ERROR(log::core, "{}", replaced.error());
   return replaced.has_value();
 }
 
@@ -190,15 +187,33 @@ std::string NormalizeModuleGuestPath(std::string_view guest_path, std::string_vi
 
 std::expected<void, std::string> ReplaceManifestText(const std::filesystem::path& path,
                                                      std::string_view text) {
+  const std::string name = path_to_utf8(path);
   try {
     static_cast<void>(toml::parse(text));
   } catch (const toml::parse_error& error) {
-    return std::unexpected(std::string(error.description()));
+    return std::unexpected(
+        fmt::format("Failed while writing manifest {}: {}", name, error.description()));
   }
-  if (const std::error_code error = filesystem::ReplaceFile(path, text)) {
-    return std::unexpected(error.message());
+  filesystem::ReplaceFailure failure;
+  const std::error_code error = filesystem::ReplaceFile(path, text, &failure);
+  if (!error) return {};
+  using enum filesystem::ReplaceFailure::Step;
+  const std::string temporary = path_to_utf8(failure.temporary);
+  const std::string reason = error.message();
+  switch (failure.step) {
+    case kCheckTarget:
+      break;
+    case kOpenTemporary:
+      return std::unexpected(
+          fmt::format("Failed to open manifest tmp for writing: {}: {}", temporary, reason));
+    case kWriteTemporary:
+      return std::unexpected(
+          fmt::format("Failed while writing manifest tmp: {}: {}", temporary, reason));
+    case kRename:
+      return std::unexpected(
+          fmt::format("Failed to rename manifest tmp into place: {}: {}", name, reason));
   }
-  return {};
+  return std::unexpected(fmt::format("Failed while writing manifest {}: {}", name, reason));
 }
 
 }  // namespace qel::codegen

@@ -40,9 +40,9 @@ struct ManifestConfig {
 // and relative to the folder in which the project keeps the game.
 std::string NormalizeModuleGuestPath(std::string_view guest_path, std::string_view project_name);
 
-// Puts a changed text in the manifest's place, or leaves the file as it was and says why. Lines
-// that are added at the end of a table or of the file do not fit every notation, so the text is
-// read again first.
+// Replaces the manifest's text, or leaves the file as it was and returns a message for the user.
+// Lines that are appended to a table or to the file are not valid in every notation, so the text is
+// parsed first.
 std::expected<void, std::string> ReplaceManifestText(const std::filesystem::path& path,
                                                      std::string_view text);
 

@@ -159,7 +159,11 @@ TEST_CASE_METHOD(CleanRegistry, "a save that fails half-way leaves the old file 
   ::setrlimit(RLIMIT_FSIZE, &old_limit);
   std::signal(SIGXFSZ, old_handler);
 
-  CHECK(log.Messages() == Texts{"SaveConfig: " + file.string() + ": File too large"});
+  const std::string missing = dir_.path() / "missing/config.toml";
+  SaveConfig(missing);
+  CHECK(log.Messages() ==
+        Texts{"SaveConfig: " + file.string() + ": File too large",
+              "SaveConfig: failed to open " + missing + ": No such file or directory"});
   CHECK(qel::test::ReadAll(file) == "source_number = 1\n");
   CHECK(std::distance(std::filesystem::directory_iterator(dir_.path()), {}) == 1);
 }

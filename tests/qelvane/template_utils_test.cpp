@@ -2,7 +2,9 @@
 
 #include <catch2/catch_test_macros.hpp>
 #include <string>
+#include <vector>
 
+#include "captured_log.h"
 #include "temp_dir.h"
 
 namespace qelvane::cli {
@@ -47,8 +49,14 @@ TEST_CASE("a file is replaced whole or not at all") {
   const auto file = dir.Write("a.txt", "old");
   CHECK(write_file_atomic(file, "new"));
   CHECK(qel::test::ReadAll(file) == "new");
-  CHECK_FALSE(write_file_atomic(dir.path() / "none/a.txt", "new"));
-  CHECK_FALSE(write_file_atomic(dir.path(), "new"));
+  const std::string folder = dir.path();
+  const qel::test::CapturedLog log;
+  CHECK_FALSE(write_file_atomic(folder + "/none/a.txt", "new"));
+  CHECK_FALSE(write_file_atomic(folder, "new"));
+  CHECK(log.Messages() ==
+        std::vector{"Failed to open tmp file for write: " + folder +
+                        "/none/a.txt.tmp: No such file or directory",
+                    "Failed to rename " + folder + ".tmp to " + folder + ": Is a directory"});
   CHECK(std::filesystem::exists(file));
   CHECK_FALSE(std::filesystem::exists(dir.path().string() + ".tmp"));
 }

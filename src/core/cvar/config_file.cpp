@@ -171,11 +171,18 @@ void SaveConfig(const std::filesystem::path& path) {
   }
   error = KeepUnreadFile(path);
   if (!error) error = KeepUserFile(path);
-  if (!error) error = filesystem::ReplaceFile(path, fmt::format("{}\n{}", kHeader, text));
   if (error) {
     QEL_LOG_ERROR(log::core, "SaveConfig: {}: {}", name, error.message());
-  } else {
+    return;
+  }
+  filesystem::ReplaceFailure failure;
+  error = filesystem::ReplaceFile(path, fmt::format("{}\n{}", kHeader, text), &failure);
+  if (!error) {
     QEL_LOG_INFO(log::core, "Saved config to {}", name);
+  } else if (failure.is_open_failure()) {
+    QEL_LOG_ERROR(log::core, "SaveConfig: failed to open {}: {}", name, error.message());
+  } else {
+    QEL_LOG_ERROR(log::core, "SaveConfig: {}: {}", name, error.message());
   }
 }
 

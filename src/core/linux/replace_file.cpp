@@ -11,11 +11,9 @@ namespace {
 
 std::error_code LastError() { return {errno, std::generic_category()}; }
 
-// The new file gets the rights of the one whose place it takes, where the file system has any.
-std::error_code WriteWhole(const std::filesystem::path& path, std::string_view content,
+// The new file gets the permissions of the one it replaces, where the file system has any.
+std::error_code WriteWhole(FILE* file, std::string_view content,
                            const std::filesystem::path& replaced) {
-  FILE* file = OpenFile(path, "wb");
-  if (!file) return LastError();
   struct stat status;
   if (::stat(replaced.c_str(), &status) == 0) ::fchmod(::fileno(file), status.st_mode & 07777);
   std::error_code error;
@@ -29,20 +27,32 @@ std::error_code WriteWhole(const std::filesystem::path& path, std::string_view c
 
 }  // namespace
 
-std::error_code ReplaceFile(const std::filesystem::path& path, std::string_view content) {
+std::error_code ReplaceFile(const std::filesystem::path& path, std::string_view content,
+                            ReplaceFailure* failure) {
+  using Step = ReplaceFailure::Step;
+  ReplaceFailure unreported;
+  auto& [step, temporary] = failure ? *failure : unreported;
   std::error_code error;
-  // A link stays, and what it names changes.
+  // A symbolic link is kept, and its target replaced.
   std::filesystem::path target = std::filesystem::canonical(path, error);
   if (error) target = path;
-  // A file that may not be written to may not be replaced either.
+  // The rename would also replace a read-only file.
+  step = Step::kCheckTarget;
   if (::access(target.c_str(), W_OK) != 0 && errno != ENOENT) return LastError();
-  std::filesystem::path beside = target;
-  beside += ".tmp";
-  error = WriteWhole(beside, content, target);
-  if (!error) std::filesystem::rename(beside, target, error);
+  temporary = target;
+  temporary += ".tmp";
+  step = Step::kOpenTemporary;
+  FILE* file = OpenFile(temporary, "wb");
+  if (!file) return LastError();
+  step = Step::kWriteTemporary;
+  error = WriteWhole(file, content, target);
+  if (!error) {
+    step = Step::kRename;
+    std::filesystem::rename(temporary, target, error);
+  }
   if (error) {
     std::error_code ignored;
-    std::filesystem::remove(beside, ignored);
+    std::filesystem::remove(temporary, ignored);
   }
   return error;
 }

@@ -1,4 +1,5 @@
 #include <fmt/format.h>
+#include <qel/filesystem/replace_file.h>
 #include <qel/kernel/initialize_kernel.h>
 #include <qel/logging.h>
 #include <qel/path.h>
@@ -139,8 +140,12 @@ std::expected<void, Error> InitAchievements(const InitAchievementsArgs& args) {
     return Fail(Error::kFailed, "Cannot create output directory: {}", path_to_utf8(folder));
   }
   const fs::path path = folder / "achievements.toml";
-  if (!write_file_atomic(path, text)) {
-    return Fail(Error::kFailed, "Write error: {}", path_to_utf8(path));
+  qel::filesystem::ReplaceFailure failure;
+  error = qel::filesystem::ReplaceFile(path, text, &failure);
+  if (error) {
+    return Fail(Error::kFailed, "{}: {}: {}",
+                failure.is_open_failure() ? "Failed to open for writing" : "Write error",
+                path_to_utf8(path), error.message());
   }
   QEL_LOG_INFO(qel::log::core, "Wrote {} achievements to {}", count, path_to_utf8(path));
   WriteIcons(data, folder / "icons");

@@ -78,8 +78,7 @@ std::expected<void, Error> InitModule(const InitModuleArgs& args) {
       "out_directory_path = \"generated/{}\"\nincludes = []\n",
       EscapeTomlString(guest_path), EscapeTomlString(file_path), out_dir);
   if (const auto replaced = qel::codegen::ReplaceManifestText(*manifest_path, *text); !replaced) {
-    return Fail(Error::kFailed, "Failed while writing manifest {}: {}", manifest_name,
-                replaced.error());
+    return Fail(Error::kFailed, "{}", replaced.error());
   }
   const ui::KeyValue rows[] = {{"file_path", file_path}, {"guest_path", guest_path}};
   ui::KeyValues(fmt::format("Module '{}' added to manifest:", out_dir), rows);

@@ -1,6 +1,7 @@
 #include "qelvane/commands/project_scan.h"
 
 #include <qel/filesystem/host_file.h>
+#include <qel/logging.h>
 #include <qel/path.h>
 #include <qel/string/utf8.h>
 
@@ -43,7 +44,9 @@ bool RefreshGeneratedGlue(const fs::path& project_root, std::string_view name,
   if (qel::filesystem::ReadFileBytes(path) == text) return false;
   std::error_code ignored;  // Writing the file reports it.
   fs::create_directories(path.parent_path(), ignored);
-  return write_file_atomic(path, text);
+  if (write_file_atomic(path, text)) return true;
+  QEL_LOG_ERROR(qel::log::core, "Failed to regenerate {}", qel::path_to_utf8(path));
+  return false;
 }
 
 std::vector<StaleInclude> FindStaleIncludes(const fs::path& folder,

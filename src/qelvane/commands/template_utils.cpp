@@ -122,10 +122,27 @@ std::string utc_timestamp() {
 }
 
 bool write_file_atomic(const std::filesystem::path& path, std::string_view content) {
-  const std::error_code error = qel::filesystem::ReplaceFile(path, content);
+  qel::filesystem::ReplaceFailure failure;
+  const std::error_code error = qel::filesystem::ReplaceFile(path, content, &failure);
   if (!error) return true;
-  QEL_LOG_ERROR(qel::log::core, "Failed while writing {}: {}", qel::path_to_utf8(path),
-                error.message());
+  using enum qel::filesystem::ReplaceFailure::Step;
+  const std::string name = qel::path_to_utf8(path);
+  const std::string temporary = qel::path_to_utf8(failure.temporary);
+  const std::string reason = error.message();
+  switch (failure.step) {
+    case kCheckTarget:
+      QEL_LOG_ERROR(qel::log::core, "Failed while writing {}: {}", name, reason);
+      break;
+    case kOpenTemporary:
+      QEL_LOG_ERROR(qel::log::core, "Failed to open tmp file for write: {}: {}", temporary, reason);
+      break;
+    case kWriteTemporary:
+      QEL_LOG_ERROR(qel::log::core, "Failed while writing tmp file: {}: {}", temporary, reason);
+      break;
+    case kRename:
+      QEL_LOG_ERROR(qel::log::core, "Failed to rename {} to {}: {}", temporary, name, reason);
+      break;
+  }
   return false;
 }
 

@@ -45,7 +45,7 @@ bool WindowedAppContext::CallInUIThreadSynchronous(std::function<void()> functio
 }
 
 void WindowedAppContext::QuitFromUIThread() {
-  const bool had_quit = std::exchange(has_quit_, true);
+  const bool had_quit = has_quit_.exchange(true);
   RunPendingFunctions(true);
   if (!had_quit) PlatformQuitFromUIThread();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <deque>
 #include <functional>
 #include <mutex>
@@ -25,11 +26,12 @@ class WindowedAppContext {
   bool CallInUIThread(std::function<void()> function);          // at once on the UI thread
   bool CallInUIThreadDeferred(std::function<void()> function);  // never at once
   bool CallInUIThreadSynchronous(std::function<void()> function);
+  // True before the first function is refused.
+  bool HasQuitFromUIThread() const { return has_quit_; }
 
   // On the UI thread only.
   void ExecutePendingFunctionsFromUIThread() { RunPendingFunctions(false); }
   void QuitFromUIThread();
-  bool HasQuitFromUIThread() const { return has_quit_; }
 
  protected:
   // Makes the UI thread run the pending functions soon. Called on any thread.
@@ -41,7 +43,7 @@ class WindowedAppContext {
   void RunPendingFunctions(bool is_final);
 
   const std::thread::id ui_thread_ = std::this_thread::get_id();
-  bool has_quit_ = false;
+  std::atomic<bool> has_quit_ = false;
 
   std::mutex mutex_;  // guards all that follows
   std::deque<std::function<void()>> pending_functions_;

@@ -36,6 +36,7 @@ XamDialog::~XamDialog() { std::erase(open_dialogs, this); }
 void XamDialog::CloseAll() {
   while (!open_dialogs.empty()) {
     XamDialog* const dialog = open_dialogs.front();
+    dialog->phase_ = Phase::kClosedByQuitting;
     dialog->OnClose();
     delete dialog;
   }

@@ -16,8 +16,9 @@ class XamDialog : public ui::ImGuiDialog {
  public:
   ~XamDialog() override;
 
-  // Closes all dialogs with the answers that they have so far.
+  // Closes all dialogs with their default answers, because the program quits.
   static void CloseAll();
+  bool is_closed_by_quitting() const { return phase_ == Phase::kClosedByQuitting; }
 
   // The callback runs just before the dialog is deleted.
   void set_close_callback(std::function<void()> callback) { close_callback_ = std::move(callback); }
@@ -29,7 +30,7 @@ class XamDialog : public ui::ImGuiDialog {
   virtual bool DrawContents(bool is_first_frame) = 0;
 
  private:
-  enum class Phase { kQueued, kNext, kShown };
+  enum class Phase { kQueued, kNext, kShown, kClosedByQuitting };
 
   void OnDraw(ImGuiIO& io) final;
   void OnClose() final;

@@ -1,6 +1,8 @@
 #include <qel/logging.h>
 #include <qel/ppc/export.h>
+#include <qel/runtime.h>
 #include <qel/system/xam/content_manager.h>
+#include <qel/ui/windowed_app_context.h>
 
 #include <algorithm>
 #include <string>
@@ -32,6 +34,20 @@ enum class CreateMode : u32 {
 enum Disposition : u32 { kNothing, kCreated, kOpened };
 
 system::xam::ContentManager& Content() { return *system::kernel_state()->content_manager(); }
+
+// A title that is ending may have no time to write a new save, so the old one must stay. The UI
+// thread quits before it closes the open dialogs, because the player has not answered those.
+bool IsTitleEnding() {
+  const system::KernelState* const kernel = system::kernel_state();
+  const ui::WindowedAppContext* const context = kernel->emulator()->app_context();
+  return (context && context->HasQuitFromUIThread()) || kernel->is_shutting_down() ||
+         kernel->is_terminating_title();
+}
+
+X_RESULT Delete(const XCONTENT_AGGREGATE_DATA& data) {
+  return IsTitleEnding() ? error::kOperationAborted
+                         : Content().DeleteContent(Profile().xuid(), data);
+}
 
 // Holds copies of the guest's arguments, because it may run later on the dispatch thread.
 struct CreateRequest {
@@ -94,11 +110,8 @@ X_RESULT plXamContentCreate(std::string_view root_name, const XCONTENT_AGGREGATE
       .mode = CreateMode{flags & 0xF},
   };
   const auto run = [request, disposition_out](u32& extended_error, u32& length) {
-    // A title that has ended cannot write the new save, so its old one must stay.
-    const system::KernelState* const kernel = system::kernel_state();
-    const auto [result, disposition] = kernel->is_shutting_down() || kernel->is_terminating_title()
-                                           ? CreateRequest::Outcome{error::kOperationAborted}
-                                           : request.Run();
+    const auto [result, disposition] =
+        IsTitleEnding() ? CreateRequest::Outcome{error::kOperationAborted} : request.Run();
     StoreResult(disposition_out, disposition);
     extended_error = hresult::FromError(result);
     length = disposition;
@@ -158,16 +171,14 @@ QEL_EXPORT(XamContentClose)
 X_RESULT XamContentDelete_entry(u32 user_index, const XCONTENT_DATA* data,
                                 OverlappedPtr overlapped) {
   if (!data) return error::kInvalidParameter;
-  return Complete(overlapped,
-                  Content().DeleteContent(Profile().xuid(), XCONTENT_AGGREGATE_DATA(*data)));
+  return Complete(overlapped, Delete(XCONTENT_AGGREGATE_DATA(*data)));
 }
 QEL_EXPORT(XamContentDelete)
 
 X_RESULT XamContentDeleteInternal_entry(const XCONTENT_AGGREGATE_DATA* data,
                                         OverlappedPtr overlapped) {
   if (!data) return error::kInvalidParameter;
-  return Complete(overlapped,
-                  Content().DeleteContent(Profile().xuid(), XCONTENT_AGGREGATE_DATA(*data)));
+  return Complete(overlapped, Delete(XCONTENT_AGGREGATE_DATA(*data)));
 }
 QEL_EXPORT(XamContentDeleteInternal)
 

@@ -46,19 +46,25 @@ X_RESULT XamShowMessageBoxUI_entry(u32 user_index, u32 title_ptr, u32 text_ptr, 
       "XamShowMessageBoxUI({:08X}, {:08X}, {:08X}, {:08X}, {:08X}, {:08X}, {:08X}, {:08X}, {:08X})",
       user_index, title_ptr, text_ptr, button_count, labels.guest_address(), default_button, flags,
       button_out.guest_address(), overlapped);
-  const auto answer = [button_out](u32 button) {
-    StoreResult(button_out, button);
-    return error::kSuccess;
-  };
   if (!CanPrompt()) {
-    return plXamDispatchHeadless([=] { return answer(default_button); }, overlapped);
+    return plXamDispatchHeadless(
+        [=] {
+          StoreResult(button_out, default_button);
+          return error::kSuccess;
+        },
+        overlapped);
   }
   return plXamDispatchDialog<MessageBoxDialog>(
       [title = ReadWideTextAsUtf8(title_ptr), text = ReadWideTextAsUtf8(text_ptr),
        buttons = ReadLabels(labels.host_address(), button_count), default_button] {
         return new MessageBoxDialog(Drawer(), title, text, buttons, default_button);
       },
-      [answer](MessageBoxDialog* dialog) { return answer(dialog->chosen_button()); }, overlapped);
+      [button_out](MessageBoxDialog* dialog) {
+        // Also without an answer, for titles that ignore the result.
+        StoreResult(button_out, dialog->chosen_button());
+        return dialog->is_closed_by_quitting() ? error::kCancelled : error::kSuccess;
+      },
+      overlapped);
 }
 QEL_EXPORT(XamShowMessageBoxUI)
 

@@ -156,6 +156,23 @@ TEST_CASE_METHOD(DialogFixture, "a second message box waits for the first") {
   CHECK(*first == 0);
 }
 
+TEST_CASE_METHOD(DialogFixture, "closing the window answers no question and touches no save") {
+  game.Write(saves / "slot/data", "kept");
+  const auto button = New<be_u32>(0);
+  const auto thread = AskAndWait(u"Delete this save?", button);
+  REQUIRE(Shows("Delete"));
+  Quit();
+  thread->Wait();
+  CHECK((thread->exit_status() == 1223 && *button == 1));
+
+  // The game may go on for a moment as if the answer had been "Yes".
+  const auto data = New(Package("slot"));
+  CHECK(Run("XamContentDelete", 0, data, 0) == 995);
+  CHECK(Run("XamContentDeleteInternal", data, 0) == 995);
+  CHECK(Run("XamContentCreate", 0, NewText("save"), data, 2, 0, 0, 0) == 995);
+  CHECK(ReadAll(saves / "slot/data") == "kept");
+}
+
 TEST_CASE_METHOD(DialogFixture, "the keyboard dialog returns its text, or that it was cancelled") {
   const auto buffer = NewWideText(u"-------");
   const Overlapped request = NewOverlapped();

@@ -192,7 +192,28 @@ TEST_CASE("a disc within a package is read in each layout") {
   REQUIRE(cut.Initialize());
   CHECK((test::ReadFile(cut, "media\\film") == film.substr(0, (82'824 - 82'500) * 2048 - 1000)));
   std::filesystem::remove(test::SvodDataFile(path, 1));
+  const std::string opening = "Failed to open STFS container: " + path.string() + ": ";
+  const test::CapturedLog log;
   CHECK_FALSE(StfsContainerDevice("", path).Initialize());
+  CHECK(log.Messages().back() == opening + "SVOD expecting 2 data fragments, but 1 are present.");
+  std::filesystem::remove_all(path.string() + ".data");
+  CHECK_FALSE(StfsContainerDevice("", path).Initialize());
+  CHECK(log.Messages().back() == opening + "STFS container is multi-file, but path " +
+                                     path.string() + ".data does not exist.");
+
+  // The log says which part of a truncated volume cannot be read.
+  const auto single = dir.path() / std::to_string(static_cast<int>(SvodForm::kSingleFile));
+  const u64 name = test::ReadAll(single).find("default.xex");
+  for (const auto& [size, line] : {
+           std::pair{name + 3, fmt::format("directory entry name at 0x{:X} in file 0", name - 14)},
+           {name - 3, fmt::format("directory entry at 0x{:X} in file 0", name - 14)},
+           {u64{0xD014}, "root block data at 0xD014"},
+           {u64{0xD013}, "SVOD magic at 0x12000"},
+       }) {
+    std::filesystem::resize_file(single, size);
+    CHECK_FALSE(StfsContainerDevice("", single).Initialize());
+    CHECK(log.Messages().back().ends_with("SVOD failed to read " + line));
+  }
 }
 
 }  // namespace

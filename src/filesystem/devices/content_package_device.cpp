@@ -50,7 +50,11 @@ bool StfsContainerDevice::Initialize() {
                   path_to_utf8(host_path_));
     return false;
   }
-  if (!OpenFiles()) return false;
+  if (const auto opened = OpenFiles(); !opened) {
+    QEL_LOG_ERROR(log::fs, "Failed to open STFS container: {}: {}", path_to_utf8(host_path_),
+                  opened.error());
+    return false;
+  }
   switch (header_.metadata.volume_type()) {
     case XContentVolumeType::kStfs:
       root_entry_ = ReadStfsVolume(this, header_, *files_);
@@ -85,40 +89,48 @@ bool StfsContainerDevice::FindPackage(const std::filesystem::path& folder) {
   return false;
 }
 
-bool StfsContainerDevice::OpenFiles() {
+std::expected<void, std::string> StfsContainerDevice::OpenFiles() {
+  QEL_LOG_INFO(log::fs, "Loading STFS header file: {}", path_to_utf8(host_path_));
   files_ = std::make_unique<PackageFiles>();
-  if (!files_->Open(host_path_)) {
-    QEL_LOG_ERROR(log::fs, "Error opening STFS header file.");
-    return false;
-  }
+  if (!files_->Open(host_path_)) return std::unexpected("Error opening STFS header file.");
   if (!ReadHeader(*files_, &header_)) {
-    QEL_LOG_ERROR(log::fs, "Not a content package: {}", path_to_utf8(host_path_));
-    return false;
+    return std::unexpected("Error reading STFS header: not a content package");
   }
   package_size_ = files_->total_size();
-  return header_.metadata.data_file_count() <= 1 || OpenDataFiles();
+  if (header_.metadata.data_file_count() > 1) return OpenDataFiles();
+  QEL_LOG_INFO(log::fs, "STFS container is a single file.");
+  return {};
 }
 
-// The volume lies in files of its own, in a folder named after the package.
-bool StfsContainerDevice::OpenDataFiles() {
+// The volume is stored in separate files, in a folder named after the package.
+std::expected<void, std::string> StfsContainerDevice::OpenDataFiles() {
   std::filesystem::path folder = host_path_;
   folder += ".data";
+  if (FileInfo info; !GetInfo(folder, &info)) {
+    return std::unexpected(fmt::format("STFS container is multi-file, but path {} does not exist.",
+                                       path_to_utf8(folder)));
+  }
   std::vector<FileInfo> fragments = ListFiles(folder);
   std::ranges::sort(fragments, {}, &FileInfo::name);
   if (fragments.size() != header_.metadata.data_file_count()) {
-    QEL_LOG_ERROR(log::fs, "SVOD expecting {} data fragments, but {} are present.",
-                  header_.metadata.data_file_count(), fragments.size());
-    return false;
+    return std::unexpected(fmt::format("SVOD expecting {} data fragments, but {} are present.",
+                                       header_.metadata.data_file_count(), fragments.size()));
   }
   files_ = std::make_unique<PackageFiles>();
   for (const FileInfo& fragment : fragments) {
     if (!files_->Open(folder / fragment.name)) {
-      QEL_LOG_ERROR(log::fs, "Failed to open SVOD file {}.", path_to_utf8(folder / fragment.name));
-      return false;
+      return std::unexpected(
+          fmt::format("Failed to map SVOD file {}.", path_to_utf8(folder / fragment.name)));
     }
   }
   package_size_ += files_->total_size();
-  return true;
+  QEL_LOG_INFO(log::fs, "SVOD successfully mapped {} files.", fragments.size());
+  return {};
+}
+
+Entry* StfsContainerDevice::ResolvePath(std::string_view path) {
+  QEL_LOG_DEBUG(log::fs, "StfsContainerDevice::ResolvePath({})", path);
+  return Device::ResolvePath(path);
 }
 
 bool StfsContainerDevice::is_read_only() const {

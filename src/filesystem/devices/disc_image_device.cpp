@@ -124,6 +124,10 @@ DiscImageDevice::Error DiscImageDevice::ReadAllEntries() {
     std::ranges::copy(bytes, buffer.begin());
     return bytes.size();
   };
+  source.report_unreadable = [](u32 block, u32 offset, bool) {
+    QEL_LOG_ERROR(log::fs, "The folder record at block {:#x} + {:#x} lies outside the image", block,
+                  offset);
+  };
   source.make_entry = [&](Entry* parent, const GdfxRecord& record) {
     const EntryInfo info{
         .name = record.name,
@@ -150,6 +154,11 @@ DiscImageDevice::Error DiscImageDevice::ReadAllEntries() {
   root_entry_ = std::make_unique<DiscImageEntry>(this, nullptr, EntryInfo{});
   return ReadGdfxTree(source, root_sector_, root_entry_.get()) ? Error::kSuccess
                                                                : Error::kUnreadableTree;
+}
+
+Entry* DiscImageDevice::ResolvePath(std::string_view path) {
+  QEL_LOG_DEBUG(log::fs, "DiscImageDevice::ResolvePath({})", path);
+  return Device::ResolvePath(path);
 }
 
 void DiscImageDevice::Dump(string::StringBuffer* buffer) {

@@ -80,8 +80,7 @@ class TreeReader {
         return node;
       }
     }
-    QEL_LOG_ERROR(log::fs, "The folder record at block {:#x} + {:#x} lies outside the image", block,
-                  place * 4u);
+    source_.report_unreadable(block, place * 4u, size >= kRecordHeadSize);
     return std::nullopt;
   }
 

@@ -21,16 +21,19 @@ struct GdfxRecord {
   std::string name;
 };
 
-// How the folders of a game disc are read from the medium at hand.
+// The storage of a game disc's folders: an image, or the data files of a package.
 struct GdfxSource {
-  // Copies bytes from a place in the folder that begins at `block`, and gives how many there are.
+  // Reads at a byte offset in the folder that begins at `block`, and returns the number of bytes
+  // read: fewer than requested at the end of the storage.
   std::function<std::size_t(u32 block, u32 offset, std::span<u8> buffer)> read;
-  // Makes the entry for a record.
+  // Logs that the record at that offset, or only the name at its end, cannot be read.
+  std::function<void(u32 block, u32 offset, bool is_name)> report_unreadable;
+  // Creates the entry for a record.
   std::function<std::unique_ptr<Entry>(Entry* parent, const GdfxRecord& record)> make_entry;
 };
 
-// Adds entries for all that the folder beginning at `block` contains, in the order of the disc.
-// False when a record lies outside the medium.
+// Adds entries for everything in the folder that begins at `block`, in the disc's order. Returns
+// false when a record cannot be read.
 bool ReadGdfxTree(const GdfxSource& source, u32 block, Entry* root);
 
 }  // namespace qel::filesystem

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <optional>
 
 #include "filesystem/devices/gdfx_tree.h"
 #include "filesystem/devices/package_entry.h"
@@ -12,8 +13,8 @@ namespace qel::filesystem {
 
 namespace {
 
-// A disc's file system in data files of 82,824 blocks each. Hash blocks lie at the start of a file
-// and after every 408 blocks.
+// A disc's file system in data files of 82,824 blocks each. There are hash blocks at the start of
+// each file and after every 408 blocks.
 constexpr u64 kBlocksPerFragment = 82824;
 constexpr u64 kBlocksPerHash = 408;
 constexpr u64 kHashBlockSize = 0x1000;
@@ -51,9 +52,16 @@ class SvodVolume {
     auto root = std::make_unique<StfsContainerEntry>(device_, nullptr, info, &files_);
     const GdfxSource source{
         .read = [this](u32 block, u32 offset, std::span<u8> buffer) -> std::size_t {
-          const Position position = Locate(u64{block} + offset / kGdfxBlockSize);
-          return files_.Read(position.fragment, position.offset + offset % kGdfxBlockSize, buffer);
+          const Position position = LocateRecord(block, offset);
+          return files_.Read(position.fragment, position.offset, buffer);
         },
+        .report_unreadable =
+            [this](u32 block, u32 offset, bool is_name) {
+              const Position position = LocateRecord(block, offset);
+              QEL_LOG_ERROR(log::fs,
+                            "ReadEntrySVOD failed to read directory entry{} at 0x{:X} in file {}",
+                            is_name ? " name" : "", position.offset, position.fragment);
+            },
         .make_entry = [this](Entry* parent,
                              const GdfxRecord& record) { return MakeEntry(parent, record); },
     };
@@ -66,7 +74,8 @@ class SvodVolume {
     u64 offset;
   };
 
-  // Finds the volume's descriptor and with it the layout. Gives its offset in the first file, or 0.
+  // Finds the volume descriptor, which determines the layout. Returns its offset in the first file,
+  // or 0.
   u64 FindMagic() {
     if (descriptor_.enhanced_layout) {
       if (HasMagic(0x2000)) {
@@ -74,7 +83,7 @@ class SvodVolume {
         block_shift_ = 2;
         return 0x2000;
       }
-      QEL_LOG_ERROR(log::fs, "SVOD uses an EGDF layout, but the magic block was not found.");
+      LogMissingMagic("SVOD uses an EGDF layout, but the magic block was not found.");
       return 0;
     }
     if (HasMagic(0x12000)) {
@@ -91,15 +100,24 @@ class SvodVolume {
       }
       return 0xD000;
     }
-    QEL_LOG_ERROR(log::fs, "Could not locate SVOD magic block.");
+    LogMissingMagic("Could not locate SVOD magic block.");
     return 0;
+  }
+
+  void LogMissingMagic(const char* message) const {
+    if (unreadable_magic_) {
+      QEL_LOG_ERROR(log::fs, "ReadSVOD failed to read SVOD magic at 0x{:X}", *unreadable_magic_);
+    } else {
+      QEL_LOG_ERROR(log::fs, "{}", message);
+    }
   }
 
   // With or without the XSF header, the blocks are in the same places.
   void LogXsfLayout() const {
     std::array<u8, 3> header;
-    if (files_.Read(0, 0x2000, header) == header.size() &&
-        std::memcmp(header.data(), "XSF", header.size()) == 0) {
+    if (files_.Read(0, 0x2000, header) != header.size()) {
+      QEL_LOG_ERROR(log::fs, "ReadSVOD failed to read SVOD XSF magic at 0x2000");
+    } else if (std::memcmp(header.data(), "XSF", header.size()) == 0) {
       QEL_LOG_INFO(log::fs, "SVOD uses an XSF layout. Magic block present at 0x12000.");
       QEL_LOG_INFO(log::fs, "Game was likely converted using a third-party tool.");
     } else {
@@ -108,13 +126,25 @@ class SvodVolume {
     }
   }
 
-  bool HasMagic(u64 offset) const {
+  bool HasMagic(u64 offset) {
     std::array<u8, sizeof(kGdfxMagic) - 1> magic;
-    return files_.Read(0, offset, magic) == magic.size() &&
-           std::memcmp(magic.data(), kGdfxMagic, magic.size()) == 0;
+    if (files_.Read(0, offset, magic) != magic.size()) {
+      if (!unreadable_magic_) unreadable_magic_ = offset;
+      return false;
+    }
+    return std::memcmp(magic.data(), kGdfxMagic, magic.size()) == 0;
   }
 
-  // A block before the start of the volume wraps round to a file that does not exist.
+  // The position of a directory record, given as a byte offset in the folder that begins at
+  // `block`.
+  Position LocateRecord(u32 block, u32 offset) const {
+    Position position = Locate(u64{block} + offset / kGdfxBlockSize);
+    position.offset += offset % kGdfxBlockSize;
+    return position;
+  }
+
+  // For a block before the start of the volume, the number wraps around and yields a fragment that
+  // does not exist.
   Position Locate(u64 block) const {
     block += block_shift_ - 2 * u64{descriptor_.start_data_block};
     const u64 index = block % kBlocksPerFragment;
@@ -164,6 +194,7 @@ class SvodVolume {
   const PackageFiles& files_;
   const SvodDeviceDescriptor descriptor_;
   const bool single_file_;
+  std::optional<u64> unreadable_magic_;  // The first offset at which reading the magic failed.
   u64 block_shift_ = 0;
   u64 base_ = 0;
   u64 timestamp_ = 0;

@@ -121,7 +121,10 @@ void RunFiber(void* argument) {
   function(context, GuestMemory().virtual_membase());
   EnterHostCode();
   SwitchToHostFiber(XThread::GetCurrentThread()->main_fiber());
-  QEL_FATAL("SwitchToFiber: the routine of fiber {:#010x} has returned and cannot go on", fiber);
+  QEL_FATAL(
+      "FiberEntryPoint: fiber function returned with no main fiber - terminating: fiber {:#010x} "
+      "was entered again",
+      fiber);
 }
 
 // Takes a copy, because the registered record forgets the host fiber.

@@ -30,29 +30,34 @@ u32 KernelModule::GetProcAddressByOrdinal(u16 ordinal, u32 caller_address) {
                   exported->name, ordinal, exported->value);
     return static_cast<u32>(exported->value);
   }
-  const u32 thunk = GetThunk(*exported, caller_address);
-  if (thunk) {
-    QEL_LOG_DEBUG(log::sys, "GetProcAddressByOrdinal: {} ({:04X}) in {} -> thunk at {:08X}",
-                  exported->name, ordinal, name_, thunk);
-  } else {
-    QEL_LOG_WARN(log::sys,
-                 "GetProcAddressByOrdinal: function {} ({:04X}) in {} - no native implementation",
-                 exported->name, ordinal, name_);
-  }
-  return thunk;
+  return GetThunk(*exported, caller_address);
 }
 
-// Every module that asks gets an address among its own thunks, because its generated code looks
-// only there before it asks the dispatcher.
+// Each calling module gets a thunk in its own thunk range, because its generated code checks only
+// that range before it calls the dispatcher.
 u32 KernelModule::GetThunk(const runtime::Export& function, u32 caller_address) {
   runtime::FunctionDispatcher* dispatcher = kernel_state()->function_dispatcher();
   const u64 key =
       u64{dispatcher->FindCallerModuleBase(caller_address)} << 16 | u64{function.ordinal};
   const std::lock_guard lock(thunks_mutex_);
-  if (const auto known = thunks_.find(key); known != thunks_.end()) return known->second;
-  PPCFunc* host_function = ppc::FindPPCFuncByName((std::string("__imp__") + function.name).c_str());
+  if (const auto known = thunks_.find(key); known != thunks_.end()) {
+    QEL_LOG_DEBUG(log::sys, "GetProcAddressByOrdinal: {} ({:04X}) in {} -> cached thunk {:08X}",
+                  function.name, function.ordinal, name_, known->second);
+    return known->second;
+  }
+  const std::string wrapper = std::string("__imp__") + function.name;
+  QEL_LOG_DEBUG(log::sys, "GetProcAddressByOrdinal: searching registry for '{}'", wrapper);
+  PPCFunc* host_function = ppc::FindPPCFuncByName(wrapper.c_str());
   const u32 thunk = host_function ? dispatcher->AllocateThunk(host_function, caller_address) : 0;
-  if (thunk) thunks_.emplace(key, thunk);
+  if (thunk) {
+    thunks_.emplace(key, thunk);
+    QEL_LOG_DEBUG(log::sys, "GetProcAddressByOrdinal: {} ({:04X}) in {} -> thunk at {:08X}",
+                  function.name, function.ordinal, name_, thunk);
+  } else {
+    QEL_LOG_WARN(log::sys,
+                 "GetProcAddressByOrdinal: function {} ({:04X}) in {} - no native implementation",
+                 function.name, function.ordinal, name_);
+  }
   return thunk;
 }
 

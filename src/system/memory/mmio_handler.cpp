@@ -170,8 +170,8 @@ bool MMIOHandler::ExceptionCallback(Exception* exception) {
 bool MMIOHandler::AccessRange(const MMIORange& range, u32 address, Exception* exception) {
   DecodedLoadStore access;
   if (!TryDecodeLoadStore(reinterpret_cast<const u8*>(exception->pc()), access)) {
-    QEL_LOG_ERROR(log::core, "Unable to decode MMIO load or store instruction at 0x{:X}",
-                  exception->pc());
+    QEL_LOG_ERROR(log::core, "Unable to decode MMIO load or store instruction at {:p}",
+                  reinterpret_cast<const void*>(exception->pc()));
     return false;
   }
   // Host code swaps what it reads from and writes to guest memory, so a plain MOV meets a number in

@@ -4,6 +4,7 @@
 #include <qel/filesystem/devices/package_header.h>
 #include <qel/types.h>
 
+#include <expected>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -27,6 +28,7 @@ class StfsContainerDevice final : public Device {
 
   bool Initialize() override;
   bool is_read_only() const override;
+  Entry* ResolvePath(std::string_view path) override;
 
   const StfsHeader& header() const { return header_; }
   // The size of the volume in bytes.
@@ -42,8 +44,9 @@ class StfsContainerDevice final : public Device {
 
  private:
   bool FindPackage(const std::filesystem::path& folder);
-  [[nodiscard]] bool OpenFiles();
-  [[nodiscard]] bool OpenDataFiles();
+  // Both return the reason of a failure.
+  std::expected<void, std::string> OpenFiles();
+  std::expected<void, std::string> OpenDataFiles();
 
   const std::string name_ = "STFS";
   std::filesystem::path host_path_;

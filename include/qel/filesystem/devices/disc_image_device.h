@@ -19,6 +19,7 @@ class DiscImageDevice final : public Device {
   ~DiscImageDevice() override;
 
   bool Initialize() override;
+  Entry* ResolvePath(std::string_view path) override;
   void Dump(string::StringBuffer* buffer) override;
 
   const std::string& name() const override { return name_; }

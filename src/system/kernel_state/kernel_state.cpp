@@ -260,10 +260,15 @@ void KernelState::SaveObjects(stream::ByteStream* stream, bool threads) {
     if (!threads) stream->Write(object->type());
     if (object->Save(stream)) {
       ++count;
+      continue;
+    }
+    if (threads) {
+      QEL_LOG_DEBUG(log::sys, "Failed to save thread \"{}\"",
+                    static_cast<const XThread*>(object.get())->name());
     } else {
       QEL_LOG_DEBUG(log::sys, "Did not save object of type {}", static_cast<u32>(object->type()));
-      stream->set_offset(begin);
     }
+    stream->set_offset(begin);
   }
   const std::size_t end = stream->offset();
   stream->set_offset(count_offset);

@@ -1,9 +1,9 @@
-#include <SDL3/SDL.h>
 #include <qel/cvar.h>
 #include <qel/logging.h>
 #include <qel/qel_app.h>
 
 #include "pad_init.h"
+#include "virtual_pad.h"
 
 QEL_DEFINE_FLAG(bool, virtual_pads, false, "Sample", "Let the program play a gamepad by itself");
 
@@ -23,11 +23,7 @@ class PadApp : public qel::QelApp {
   void OnPostSetup() override {
     if (!FLAGS_virtual_pads_storage_() || !window()) return;
     SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
-    SDL_VirtualJoystickDesc desc;
-    SDL_INIT_INTERFACE(&desc);
-    desc.type = SDL_JOYSTICK_TYPE_GAMEPAD;
-    desc.naxes = SDL_GAMEPAD_AXIS_COUNT;
-    desc.nbuttons = SDL_GAMEPAD_BUTTON_DPAD_RIGHT + 1;
+    SDL_VirtualJoystickDesc desc = qel::test::DescribeVirtualPad();
     SDL_AttachVirtualJoystick(&desc);
     desc.userdata = this;
     desc.Rumble = OnRumble;

@@ -4,27 +4,11 @@
 #include <qel/cvar.h>
 
 #include <cmath>
-#include <cstdlib>
 
 #include "captured_log.h"
+#include "heap_operations.h"
 #include "system/kernel_fixture.h"
 #include "virtual_display.h"
-
-namespace {
-thread_local int heap_operations = 0;
-}
-
-// These replace the allocator of the whole test program, to count.
-void* operator new(size_t size) {
-  ++heap_operations;
-  return std::malloc(size);
-}
-void* operator new(size_t size, const std::nothrow_t&) noexcept { return operator new(size); }
-void operator delete(void* block) noexcept {
-  ++heap_operations;
-  std::free(block);
-}
-void operator delete(void* block, size_t) noexcept { operator delete(block); }
 
 namespace {
 
@@ -81,10 +65,10 @@ TEST_CASE_METHOD(Fixture, "the audio callback returns a permit for each frame it
   const Stream stream(SDL_CreateAudioStream(&spec, &spec), SDL_DestroyAudioStream);
   // The level of each block.
   const auto pull = [&](int bytes) {
-    const int operations_before = heap_operations;
+    const test::HeapOperations before = test::CountHeapOperations();
     SDLAudioDriver::SDLCallback(&driver, stream.get(), bytes, bytes);
-    const int operations = heap_operations - operations_before;
-    CHECK(operations == 0);
+    const bool uses_heap = test::CountHeapOperations() != before;
+    CHECK_FALSE(uses_heap);
     std::vector<float> levels;
     for (float block[kFrameBytes / 4]; SDL_GetAudioStreamData(stream.get(), block, kFrameBytes);) {
       levels.push_back(block[100]);

@@ -9,6 +9,7 @@
 #include "input/sdl/gamepad_traits.h"
 #include "temp_dir.h"
 #include "ui/fakes.h"
+#include "virtual_pad.h"
 
 namespace {
 
@@ -27,11 +28,7 @@ struct Fixture {
     driver->OnWindowAvailable(&window);
   }
   static SDL_JoystickID Attach() {
-    SDL_VirtualJoystickDesc desc;
-    SDL_INIT_INTERFACE(&desc);
-    desc.type = SDL_JOYSTICK_TYPE_GAMEPAD;
-    desc.naxes = SDL_GAMEPAD_AXIS_COUNT;
-    desc.nbuttons = SDL_GAMEPAD_BUTTON_DPAD_RIGHT + 1;
+    const SDL_VirtualJoystickDesc desc = test::DescribeVirtualPad();
     return SDL_AttachVirtualJoystick(&desc);
   }
   std::vector<u64> Ids() {

@@ -5,15 +5,12 @@
 
 #include <nlohmann/json.hpp>
 
+#include "free_port.h"
+
 namespace orrun::test {
 namespace {
 
 using nlohmann::json;
-
-int FreePort() {
-  g_autoptr(GSocketListener) listener = g_socket_listener_new();
-  return g_socket_listener_add_any_inet_port(listener, nullptr, nullptr);
-}
 
 // Returns the reply's "value".
 json Request(const char* method, const std::string& address, const json& body = nullptr) {
@@ -51,7 +48,7 @@ bool Succeeds(const std::function<void()>& request) {
 
 WebDriver::WebDriver(const qel::test::VirtualDisplay& display, const std::string& program,
                      const std::vector<std::string>& environment) {
-  const int port = FreePort();
+  const int port = qel::test::FindFreePort();
   const std::string server = fmt::format("http://127.0.0.1:{}", port);
   driver_ = display.Start({"WebKitWebDriver", fmt::format("--port={}", port)}, environment);
   qel::test::WaitUntil([&] { return Succeeds([&] { Request("GET", server + "/status"); }); });

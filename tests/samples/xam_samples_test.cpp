@@ -1,7 +1,3 @@
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <catch2/catch_test_macros.hpp>
 #include <csignal>
@@ -9,6 +5,7 @@
 #include <sstream>
 
 #include "filesystem/package_fixture.h"
+#include "free_port.h"
 #include "virtual_display.h"
 
 // The samples of the system library that need more than one run, or a user.
@@ -76,16 +73,6 @@ TEST_CASE("a second run finds the save, the setting and the achievement of the f
                               "its thumbnail: picture 1", "sequel \"sequel\": ever after",
                               "opening the save: 0", "writing the thumbnail: 0",
                               "writing the setting: 0", unlocked, second_lines.back()});
-}
-
-int FindFreePort() {
-  const int probe = socket(AF_INET, SOCK_STREAM, 0);
-  sockaddr_in address = {.sin_family = AF_INET};
-  socklen_t size = sizeof(address);
-  REQUIRE(bind(probe, reinterpret_cast<sockaddr*>(&address), size) == 0);
-  getsockname(probe, reinterpret_cast<sockaddr*>(&address), &size);
-  close(probe);
-  return ntohs(address.sin_port);
 }
 
 TEST_CASE("two games talk over TCP and UDP") {

@@ -1,8 +1,8 @@
-#include <SDL3/SDL.h>
 #include <qel/input/input_system.h>
 
 #include "bench.h"
 #include "ui/fakes.h"
+#include "virtual_pad.h"
 
 namespace qel::bench {
 
@@ -14,11 +14,7 @@ void input_state() {
   window.Open();
   const auto system = input::CreateDefaultInputSystem(false);
   system->AttachWindow(&window);
-  SDL_VirtualJoystickDesc desc;
-  SDL_INIT_INTERFACE(&desc);
-  desc.type = SDL_JOYSTICK_TYPE_GAMEPAD;
-  desc.naxes = SDL_GAMEPAD_AXIS_COUNT;
-  desc.nbuttons = SDL_GAMEPAD_BUTTON_DPAD_RIGHT + 1;
+  const SDL_VirtualJoystickDesc desc = test::DescribeVirtualPad();
   SDL_AttachVirtualJoystick(&desc);
 
   input::X_INPUT_STATE state;

@@ -3,28 +3,11 @@
 #include <qel/platform/env.h>
 
 #include <catch2/generators/catch_generators.hpp>
-#include <cstdlib>
 
 #include "graphics/d3d12/linked_gpu.h"
 #include "graphics/d3d12/picture.h"
 #include "graphics/flags.h"
-
-namespace {
-thread_local u64 allocation_count = 0;
-}
-
-// Counts each thread's allocations, in this whole program.
-void* operator new(std::size_t size) {
-  ++allocation_count;
-  if (void* memory = std::malloc(size ? size : 1)) return memory;
-  throw std::bad_alloc();
-}
-void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
-  return std::malloc(size ? size : 1);
-}
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
-void operator delete(void* memory, const std::nothrow_t&) noexcept { std::free(memory); }
+#include "heap_operations.h"
 
 namespace qel::graphics::d3d12 {
 namespace {
@@ -91,7 +74,9 @@ TEST_CASE("Draws allocate nothing after the first frames") {
   gpu.RunFile("draws/render_to_texture.scene");
   std::string draws;
   for (int i = 0; i < 50; ++i) draws += kTexturedDraws;
-  const auto count = [&] { return gpu.Call([](auto&) { return allocation_count; }); };
+  const auto count = [&] {
+    return gpu.Call([](auto&) { return test::CountHeapOperations().allocations; });
+  };
   u64 allocations = 0;
   for (int frame = 0; frame < 6; ++frame) {
     const u64 before = count();

@@ -47,6 +47,7 @@ std::span<const LoadShaderInfo> GetLoadShaders() {
   using enum LoadShader;
   using namespace shaders;
   static constexpr LoadShaderInfo kShaders[] = {
+      // source_element_size_log2, bytes_per_host_block, guest_blocks_per_thread, code, scaled_code
       {kCopy8, 3, 1, 16, load_copy8, load_copy8_scaled},
       {kCopy16, 4, 2, 16, load_copy16, load_copy16_scaled},
       {kCopy32, 4, 4, 8, load_copy32, load_copy32_scaled},

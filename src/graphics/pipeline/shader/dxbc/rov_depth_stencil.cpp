@@ -11,6 +11,15 @@ constexpr u32 kStencilBits = 8;
 constexpr u32 kDepthBits = 24;
 constexpr Src kStencilMask = Src::LU(0xFF);
 
+// The fields of a face's stencil function and operations, three bits each.
+enum StencilControlShift : u32 {
+  kFunctionShift = 0,
+  kFailShift = 3,
+  kPassShift = 6,
+  kDepthFailShift = 9,
+};
+constexpr u32 kStencilOpBits = 3;
+
 struct SamplePosition {
   float x, y;
 };
@@ -62,7 +71,6 @@ class DepthStencilTest {
   TempComponent reference() const { return stencil_state_.x(); }
   TempComponent read_mask() const { return stencil_state_.y(); }
   TempComponent write_mask() const { return stencil_state_.z(); }
-  // Three bits each: the function, then the operations for stencil fail, pass and depth fail.
   TempComponent function_and_ops() const { return stencil_state_.w(); }
 
   TempComponent address() const { return sample_.x(); }
@@ -162,12 +170,12 @@ class DepthStencilTest {
     const TempComponent stencil_passes = t.x();
     a_.OpAnd(t.y(), reference(), read_mask());
     a_.OpAnd(t.z(), stencil, read_mask());
-    Compare(stencil_passes, t.y(), t.z(), function_and_ops(), 0);
+    Compare(stencil_passes, t.y(), t.z(), function_and_ops(), kFunctionShift);
 
     const TempComponent operation = t.y();
-    a_.OpMovC(operation, passes(), Src::LU(6), Src::LU(9));
-    a_.OpMovC(operation, stencil_passes, operation, Src::LU(3));
-    a_.OpUBFE(operation, Src::LU(3), operation, function_and_ops());
+    a_.OpMovC(operation, passes(), Src::LU(kPassShift), Src::LU(kDepthFailShift));
+    a_.OpMovC(operation, stencil_passes, operation, Src::LU(kFailShift));
+    a_.OpUBFE(operation, Src::LU(kStencilOpBits), operation, function_and_ops());
     a_.OpMovC(passes(), stencil_passes, passes(), kZero);
 
     // Only the bits of the write mask change.

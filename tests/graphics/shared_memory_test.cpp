@@ -82,6 +82,49 @@ TEST_CASE_METHOD(SharedMemoryFixture,
   CHECK(Request({{0x02000000 - kPage, 2 * kPage}}) == Ranges{{0x2000, 1}});
 }
 
+TEST_CASE_METHOD(
+    SharedMemoryFixture,
+    "memory that was uploaded while the guest could not write it follows later writes") {
+  constexpr u32 kAddress = 0xA2000000;
+  constexpr u32 kReserveCommit = memory::kMemoryAllocationReserve | memory::kMemoryAllocationCommit;
+  constexpr u32 kReadWrite = memory::kMemoryProtectRead | memory::kMemoryProtectWrite;
+  const Ranges uploaded = {{0x02000000, kPage}};
+  memory::BaseHeap& heap = *memory().LookupHeap(kAddress);
+  REQUIRE(heap.AllocFixed(kAddress, 0x10000, 0, kReserveCommit, kReadWrite));
+  SECTION("because it was free") {
+    REQUIRE(heap.Release(kAddress));
+    Request(uploaded);
+    u32 address;
+    REQUIRE(heap.AllocRange(kAddress, kAddress + 0xFFFF, 0x10000, 0, kReserveCommit, kReadWrite,
+                            false, &address));
+  }
+  SECTION("because it was free, and is taken at a fixed address") {
+    REQUIRE(heap.Release(kAddress));
+    Request(uploaded);
+    REQUIRE(heap.AllocFixed(kAddress, 0x10000, 0, kReserveCommit, kReadWrite));
+  }
+  SECTION("because it was read-only") {
+    REQUIRE(heap.Protect(kAddress, 0x10000, memory::kMemoryProtectRead));
+    Request(uploaded);
+    const Ranges resolved = {{0x02004000, kPage}};
+    shared.RangeWrittenByGpu(0x02004000, kPage);
+    REQUIRE(heap.Protect(kAddress, 0x10000, kReadWrite));
+    CHECK(Request(resolved).empty());
+  }
+  Write32(0x02000000, 1);
+  CHECK(Request(uploaded) == Ranges{{0x2000, 1}});
+}
+
+TEST_CASE_METHOD(SharedMemoryFixture,
+                 "what the GPU wrote survives more uploads than the host can watch one by one") {
+  const Ranges resolved = {{0x1000 * kPage, 16 * kPage}};
+  shared.RangeWrittenByGpu(0x1000 * kPage, 16 * kPage);
+  CHECK(Request(resolved).empty());
+  for (u32 page = 0x1010; page < 0x15000; page += 2) shared.RequestRange(page * kPage, 4);
+  shared.uploads.clear();
+  CHECK(Request(resolved).empty());
+}
+
 TEST_CASE_METHOD(SharedMemoryFixture, "sparse memory is allocated once, in runs") {
   shared.InitializeSparseHostGpuMemory(22);
   Request({{0x03FF0000, 0x20000}});

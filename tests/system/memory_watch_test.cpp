@@ -1,9 +1,12 @@
 #include <qel/system/mmio_handler.h>
 #include <qel/system/xmemory.h>
 #include <qel/thread/mutex.h>
+#include <sys/mman.h>
 
+#include <algorithm>
 #include <atomic>
 #include <catch2/catch_test_macros.hpp>
+#include <fstream>
 #include <string>
 #include <thread>
 #include <utility>
@@ -42,6 +45,7 @@ struct Fixture {
   u32 Alloc(u32 size, u32 protect = kReadWrite) {
     u32 address;
     REQUIRE(window.Alloc(size, 0, kReserveCommit, protect, false, &address));
+    writes.clear();
     return address;
   }
   void Watch(u32 address, u32 length) {
@@ -57,6 +61,26 @@ struct Fixture {
   // What the callback answers; the written range while the length is 0.
   std::pair<u32, u32> unneeded;
 };
+
+// Uses up the mappings that the host lets a process have.
+class MappingExhaustion {
+ public:
+  MappingExhaustion() {
+    for (u8* page = memory_; mprotect(page, 0x1000, PROT_READ) == 0; page += 0x2000) {
+    }
+  }
+  ~MappingExhaustion() { munmap(memory_, kSize); }
+
+ private:
+  static constexpr std::size_t kSize = std::size_t{1} << 40;
+  u8* const memory_ = static_cast<u8*>(
+      mmap(nullptr, kSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0));
+};
+
+std::size_t CountHostMappings() {
+  std::ifstream maps("/proc/self/maps");
+  return std::count(std::istreambuf_iterator(maps), {}, '\n');
+}
 
 TEST_CASE_METHOD(Fixture, "the first write to a watched page calls back") {
   const u32 address = Alloc(0x4000);
@@ -97,11 +121,19 @@ TEST_CASE_METHOD(Fixture, "a callback may give up more of the 4 MB around a writ
   CHECK(writes.size() == 3);
 }
 
-TEST_CASE_METHOD(Fixture, "only memory that the guest may write is watched") {
-  const u32 address = Alloc(0x1000, kRead);
-  Watch(address, 0x1000);
-  CHECK_FALSE(window.QueryRangeAccess(address, address) == PageAccess::kReadWrite);
-  REQUIRE(window.Protect(address, 0x1000, kReadWrite));
+TEST_CASE_METHOD(Fixture, "read-only memory is watched from when the guest may write it") {
+  const u32 address = Alloc(0x2000, kRead);
+  Watch(address, 0x2000);
+  CHECK_FALSE(memory.TriggerPhysicalMemoryCallbacks(global_critical_region::Acquire(), address,
+                                                    0x2000, true, true));
+  REQUIRE(window.Protect(address, 0x2000, kReadWrite));
+  CHECK(writes.empty());
+  Byte(address + 0x1000) = 1;
+  CHECK(writes == std::vector<Write>{{memory.GetPhysicalAddress(address) + 0x1000, 0x1000, false}});
+}
+
+TEST_CASE_METHOD(Fixture, "asking for providers of data watches nothing") {
+  const u32 address = Alloc(0x1000);
   memory.EnablePhysicalMemoryAccessCallbacks(memory.GetPhysicalAddress(address), 0x1000, false,
                                              true);
   Byte(address) = 1;
@@ -124,6 +156,12 @@ TEST_CASE_METHOD(Fixture, "a write round the windows is reported by hand") {
   CHECK(writes == std::vector<Write>{{physical, 0x2000, true}});
   Byte(address + 0x1FFF) = 1;
   CHECK(writes.size() == 1);
+}
+
+TEST_CASE_METHOD(Fixture, "new memory counts as written") {
+  u32 address;
+  REQUIRE(window.Alloc(0x3000, 0, kReserveCommit, kReadWrite, false, &address));
+  CHECK(writes == std::vector<Write>{{memory.GetPhysicalAddress(address), 0x3000, true}});
 }
 
 TEST_CASE_METHOD(Fixture, "whatever opens a watched page reports it") {
@@ -189,6 +227,7 @@ TEST_CASE_METHOD(Fixture, "a page is watched in every window that shows it") {
   const u32 other = 0xA0000000 + physical;
   REQUIRE(other % 0x10000 == 0);
   REQUIRE(memory.LookupHeap(other)->AllocFixed(other, 0x10000, 0, kReserveCommit, kReadWrite));
+  writes.clear();
   Watch(address, 0x1000);
   Byte(other) = 1;
   Byte(address + 1) = 2;
@@ -228,8 +267,8 @@ TEST_CASE_METHOD(Fixture, "a protection left over from another window is mended"
   CHECK(Byte(address) == 7);
 }
 
-// A host lets a process have some 65,000 mappings, and each of these watches needs two.
-TEST_CASE_METHOD(Fixture, "no write is missed when the host runs out of mappings") {
+// A host lets a process have some 65,000 mappings, and each of these watches would need two.
+TEST_CASE_METHOD(Fixture, "watches of many single pages leave most of the host's mappings free") {
   constexpr u32 kCount = 40000;
   const u32 address = Alloc(kCount * 0x2000);
   const u32 physical = memory.GetPhysicalAddress(address);
@@ -237,17 +276,45 @@ TEST_CASE_METHOD(Fixture, "no write is missed when the host runs out of mappings
     for (u32 i = 0; i < kCount; ++i) Watch(address + i * 0x2000, 0x1000);
   }
   SECTION("while lifting watches") { Watch(address, kCount * 0x2000); }
+  CHECK(writes.empty());
+  CHECK(CountHostMappings() < 30000);
   for (u32 i = 0; i < kCount; ++i) Byte(address + i * 0x2000) = 1;
+  CHECK(CountHostMappings() < 30000);
 
-  std::vector<bool> reported(kCount * 2);
+  std::vector<u32> reports(kCount * 2);
   for (const Write& write : writes) {
     for (u32 page = 0; page < write.length / 0x1000; ++page) {
-      reported[(write.start - physical) / 0x1000 + page] = true;
+      ++reports[(write.start - physical) / 0x1000 + page];
     }
   }
-  u32 missed = 0;
-  for (u32 i = 0; i < kCount; ++i) missed += !reported[i * 2];
-  CHECK(missed == 0);
+  u32 wrong = 0;
+  for (u32 i = 0; i < kCount; ++i) wrong += reports[i * 2] != 1 || reports[i * 2 + 1] != 0;
+  CHECK(wrong == 0);
+}
+
+TEST_CASE_METHOD(Fixture, "no write is missed when the host refuses to watch a page") {
+  const u32 address = Alloc(0x10000);
+  const u32 physical = memory.GetPhysicalAddress(address);
+  writes.reserve(100);
+  const auto is_reported = [&](u32 offset) {
+    return std::ranges::any_of(
+        writes, [&](const Write& write) { return physical + offset - write.start < write.length; });
+  };
+  SECTION("while watching") {
+    {
+      const MappingExhaustion exhaustion;
+      Watch(address + 0x4000, 0x1000);
+    }
+    Byte(address + 0x4000) = 1;
+  }
+  SECTION("while lifting a watch") {
+    Watch(address, 0x10000);
+    const MappingExhaustion exhaustion;
+    Byte(address + 0x4000) = 1;
+    Byte(address + 0x8000) = 1;
+    CHECK(is_reported(0x8000));
+  }
+  CHECK(is_reported(0x4000));
 }
 
 TEST_CASE_METHOD(Fixture, "a wild pointer ends the program with its address") {

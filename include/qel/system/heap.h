@@ -253,8 +253,11 @@ class PhysicalHeap final : public BaseHeap {
   u32 OffsetOf(u32 host_page) const;
   bool IsGuestWritable(u32 host_page) const;
   bool ProtectHostPages(HostPages pages, PageAccess access);
+  bool IsAnyWatched(HostPages pages) const;
   void SetWatched(HostPages pages, bool watched);
   bool Unwatch(HostPages pages, bool unprotect);
+  bool LimitSeparateRuns();
+  void ReportNewMemory(u32 address, u32 size);
 
   VirtualHeap* parent_heap_ = nullptr;
   // The physical address that the window starts at.
@@ -262,6 +265,7 @@ class PhysicalHeap final : public BaseHeap {
   u32 system_page_size_ = 0;
   u32 system_page_count_ = 0;
   std::vector<bool> watched_pages_;
+  u32 watch_changes_ = 0;
 };
 
 }  // namespace qel::memory

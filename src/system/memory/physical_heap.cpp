@@ -16,6 +16,11 @@ constexpr u32 kOffsetWindowPhysicalBase = 0x1000;
 // One write lifts the watches around it up to the borders of this block.
 constexpr u32 kUnwatchBlockSize = 0x400000;
 
+// A host lets a process have some 65,000 mappings, and each run of watched pages may need two. With
+// more runs than this, those in one block of pages are joined.
+constexpr u32 kMaxSeparateRuns = 0x1000;
+constexpr u32 kJoinedBlockPages = 64;
+
 }  // namespace
 
 template <typename Matches, typename Visit>
@@ -62,7 +67,7 @@ bool PhysicalHeap::AllocRange(u32 low_address, u32 high_address, u32 size, u32 a
   {
     // A release frees the physical memory first. Nobody may take that before the window has let go.
     const auto global_lock = global_critical_region::Acquire();
-    std::lock_guard heap_lock(heap_mutex_);
+    std::unique_lock heap_lock(heap_mutex_);
     u32 physical_address;
     if (!parent_heap_->TakeRange(low, high, RoundToPages(size), RoundToPages(alignment),
                                  allocation_type, protect, top_down, &physical_address)) {
@@ -75,6 +80,8 @@ bool PhysicalHeap::AllocRange(u32 low_address, u32 high_address, u32 size, u32 a
       parent_heap_->Release(physical_address);
       return false;
     }
+    heap_lock.unlock();
+    ReportNewMemory(address, size);
   }
   Scribble(address, size, allocation_type, protect);
   *out_address = address;
@@ -85,11 +92,7 @@ bool PhysicalHeap::AllocFixed(u32 base_address, u32 size, u32 alignment, u32 all
                               u32 protect) {
   {
     const auto global_lock = global_critical_region::Acquire();
-    // Committing sets the host's protection anew and would switch watches off unseen.
-    if (allocation_type & kMemoryAllocationCommit) {
-      TriggerCallbacks(global_critical_region::Acquire(), base_address, size, true, true, false);
-    }
-    std::lock_guard heap_lock(heap_mutex_);
+    std::unique_lock heap_lock(heap_mutex_);
     if (!parent_heap_->TakeFixed(GetPhysicalAddress(base_address), RoundToPages(size),
                                  RoundToPages(alignment), allocation_type, protect)) {
       QEL_LOG_ERROR(log::sys, "PhysicalHeap::Alloc unable to alloc physical memory in parent heap");
@@ -99,9 +102,19 @@ bool PhysicalHeap::AllocFixed(u32 base_address, u32 size, u32 alignment, u32 all
       QEL_LOG_ERROR(log::sys, "PhysicalHeap::Alloc unable to pin physical memory in physical heap");
       return false;
     }
+    heap_lock.unlock();
+    ReportNewMemory(base_address, size);
   }
   Scribble(base_address, size, allocation_type, protect);
   return true;
+}
+
+// Devices may have copied the memory while it was free, when it could not be watched. Committing
+// has also set the host's protection anew, which switches watches off.
+void PhysicalHeap::ReportNewMemory(u32 address, u32 size) {
+  const HostPages pages = *FindHostPages(address - heap_base_, u32(RoundToPages(size)));
+  memory_->CallInvalidationCallbacks(GetPhysicalRange(pages), true);
+  SetWatched(pages, false);
 }
 
 bool PhysicalHeap::Decommit(u32 address, u32 size) {
@@ -129,14 +142,22 @@ bool PhysicalHeap::Release(u32 base_address, u32* out_region_size) {
 
 bool PhysicalHeap::Protect(u32 address, u32 size, u32 protect, u32* out_old_protect) {
   const auto global_lock = global_critical_region::Acquire();
-  if (ToPageAccess(protect) == PageAccess::kReadWrite) {
+  const bool is_writable = ToPageAccess(protect) == PageAccess::kReadWrite;
+  const bool was_writable =
+      QueryRangeAccess(address, address + std::max(size, 1u) - 1) == PageAccess::kReadWrite;
+  if (is_writable) {
     TriggerCallbacks(global_critical_region::Acquire(), address, size, true, true, false);
   }
   if (!parent_heap_->Protect(GetPhysicalAddress(address), size, protect, out_old_protect)) {
     QEL_LOG_ERROR(log::sys, "PhysicalHeap::Protect failed due to parent heap failure");
     return false;
   }
-  return BaseHeap::Protect(address, size, protect);
+  if (!BaseHeap::Protect(address, size, protect)) return false;
+  // Devices may have copied what could not be watched because the guest could not write it.
+  if (is_writable && !was_writable) {
+    EnableAccessCallbacks(GetPhysicalAddress(address), size, true, false);
+  }
+  return true;
 }
 
 void PhysicalHeap::EnableAccessCallbacks(u32 physical_address, u32 length,
@@ -148,7 +169,7 @@ void PhysicalHeap::EnableAccessCallbacks(u32 physical_address, u32 length,
   if (!pages) return;
 
   const auto global_lock = global_critical_region::Acquire();
-  bool protected_all = true;
+  bool protected_all = LimitSeparateRuns();
   {
     std::lock_guard heap_lock(heap_mutex_);
     ForEachRun(
@@ -167,11 +188,7 @@ bool PhysicalHeap::TriggerCallbacks(std::unique_lock<std::recursive_mutex> globa
   const auto lock = std::move(global_lock);
   if (!is_write) return false;
   const std::optional<HostPages> hit = FindHostPages(i64{virtual_address} - heap_base_, length);
-  if (!hit) return false;
-  const auto begin = watched_pages_.begin();
-  if (std::find(begin + hit->first, begin + hit->last + 1, true) == begin + hit->last + 1) {
-    return false;
-  }
+  if (!hit || !IsAnyWatched(*hit)) return false;
 
   const PhysicalRange written = GetPhysicalRange(*hit);
   const bool exact = unwatch_exact_range || !unprotect;
@@ -183,8 +200,34 @@ bool PhysicalHeap::TriggerCallbacks(std::unique_lock<std::recursive_mutex> globa
     last = std::min(std::max(last, written_last), written_last | (kUnwatchBlockSize - 1));
     unwatched = *FindHostPages(i64{first} - physical_base_, last - first + 1);
   }
-  if (!Unwatch(unwatched, unprotect)) memory_->GiveUpWatches();
+  const bool limited = LimitSeparateRuns();
+  if (!Unwatch(unwatched, unprotect) || !limited) memory_->GiveUpWatches();
   return true;
+}
+
+// Joins runs by watching what is between them, at the price of a fault when the guest writes there.
+// A change adds one run at most, so they are counted only once in so many changes. False when the
+// host refuses.
+bool PhysicalHeap::LimitSeparateRuns() {
+  if (++watch_changes_ % kMaxSeparateRuns != 0) return true;
+  const auto is_watched = [this](u32 page) { return watched_pages_[page]; };
+  u32 run_count = 0;
+  ForEachRun({0, system_page_count_ - 1}, is_watched, [&](HostPages) { ++run_count; });
+  if (run_count < kMaxSeparateRuns) return true;
+
+  bool done = true;
+  std::lock_guard heap_lock(heap_mutex_);
+  for (u32 first = 0; first < system_page_count_; first += kJoinedBlockPages) {
+    const HostPages block{first, std::min(first + kJoinedBlockPages, system_page_count_) - 1};
+    if (!IsAnyWatched(block)) continue;
+    ForEachRun(
+        block, [this](u32 page) { return IsGuestWritable(page); },
+        [&](HostPages run) {
+          SetWatched(run, true);
+          done &= ProtectHostPages(run, PageAccess::kReadOnly);
+        });
+  }
+  return done;
 }
 
 void PhysicalHeap::TriggerAllCallbacks() {
@@ -241,6 +284,11 @@ bool PhysicalHeap::ProtectHostPages(HostPages pages, PageAccess access) {
 
 void PhysicalHeap::SetWatched(HostPages pages, bool watched) {
   std::fill(watched_pages_.begin() + pages.first, watched_pages_.begin() + pages.last + 1, watched);
+}
+
+bool PhysicalHeap::IsAnyWatched(HostPages pages) const {
+  const auto end = watched_pages_.begin() + pages.last + 1;
+  return std::find(watched_pages_.begin() + pages.first, end, true) != end;
 }
 
 bool PhysicalHeap::IsHostPageWriteWatched(u32 host_page) const { return watched_pages_[host_page]; }

@@ -8,7 +8,7 @@
 
 namespace qel {
 
-// Reads a TOML file, or says in one line what is wrong with it and where.
+// Parses a TOML file. The error is one line with the reason and the position.
 std::expected<toml::table, std::string> ReadTomlFile(const std::filesystem::path& path);
 
 }  // namespace qel

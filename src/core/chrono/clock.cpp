@@ -34,10 +34,9 @@ T Saturate(double value) {
   return static_cast<T>(value);
 }
 
-// The guest's ticks over the host's: a straight line, because nobody changes the speed while a game
-// runs, or hardly ever. A new speed begins a new line where the old one ends. So a reading depends
-// on nothing but the host's counter: it loses no fractions, however often games poll it, and takes
-// no lock.
+// Guest ticks as a linear function of host ticks. The speed hardly ever changes while a game runs;
+// a change starts a new segment at the end of the old one. A reading depends only on the host's
+// counter, so it accumulates no rounding error, however often games poll it, and needs no lock.
 class TickLine {
  public:
   u64 At(u64 host_ticks) const {

@@ -50,7 +50,7 @@ void DeferArgument(std::string_view argument) {
   registry.deferred[std::string(name)].command_line = value;
 }
 
-// Logging starts later, with what the command line says about it.
+// Logging starts later, configured by the command line.
 void ReportError(const std::string& message) {
   std::fprintf(stderr, "cvar: CLI11  parse error: %s\n", message.c_str());
 }

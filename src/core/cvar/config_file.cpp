@@ -15,8 +15,8 @@ namespace {
 
 constexpr std::string_view kHeader = "# Auto-generated cvar configuration";
 
-// Files that LoadConfig could not read. They hold settings that this process does not know, so
-// saving must not overwrite them. Guarded by the registry's lock.
+// Files that LoadConfig could not parse. They hold settings that are not in the registry, so saving
+// must not overwrite them. Guarded by the registry's lock.
 std::set<std::filesystem::path>& UnreadFiles() {
   static std::set<std::filesystem::path> files;
   return files;

@@ -39,7 +39,7 @@ std::string FormatText(const Command&) { return "<command>"; }
 
 template <typename T>
 void Invoke(const T&, std::string_view) {}
-// A copy runs, since the command may put another one in its place.
+// Calls a copy, because the command may replace itself.
 void Invoke(Command command, std::string_view args) { command(args); }
 
 }  // namespace

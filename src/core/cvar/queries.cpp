@@ -62,7 +62,7 @@ T Query(std::string_view name) {
   return value;
 }
 
-// A text that goes on behind its number still counts here.
+// Text after the number is ignored here.
 template <>
 double Query<double>(std::string_view name) {
   double value = 0;

@@ -96,7 +96,7 @@ void UnregisterFlag(std::string_view name) {
   const auto found = registry.positions.find(name);
   if (found == registry.positions.end()) return;
   const std::size_t removed = found->second;
-  // Together with its record goes the text that `name` may refer to.
+  // `name` may refer to text in the record, so the record is destroyed last.
   const FlagEntry flag = std::move(registry.flags[removed]);
   registry.positions.erase(found);
   registry.flags.erase(registry.flags.begin() + removed);

@@ -9,8 +9,8 @@
 namespace qel::platform {
 namespace {
 
-// The file beside the program that a bare name stands for; else the name itself, for the system to
-// find.
+// Resolves a bare name to a file in the program's folder. Other names are returned unchanged, for
+// the system's own search.
 std::filesystem::path Locate(const std::filesystem::path& name) {
   if (name.has_parent_path()) return name;
   const std::filesystem::path folder = filesystem::GetExecutableFolder();

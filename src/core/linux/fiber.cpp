@@ -32,11 +32,11 @@ struct HostFiber : Fiber {
 };
 
 thread_local HostFiber* current_fiber = nullptr;
-// Destroyed fibers whose stack the thread still stands on. They go with the thread.
+// Destroyed fibers whose stack is still in use. They are freed when the thread ends.
 thread_local std::vector<std::unique_ptr<HostFiber>> kept_fibers;
 
-// A fiber may come back from a switch in another thread. These functions are not inlined, so that
-// nobody keeps the address of a thread's variable across a switch.
+// A fiber may resume on another thread. These functions are not inlined, so that the compiler
+// cannot reuse the address of a thread-local variable across a switch.
 [[gnu::noinline]] HostFiber* CurrentFiber() { return current_fiber; }
 [[gnu::noinline]] void SetCurrentFiber(HostFiber* fiber) { current_fiber = fiber; }
 [[gnu::noinline]] void SetDepth(u32 depth) { detail::SetHostCodeDepth(depth); }

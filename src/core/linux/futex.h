@@ -13,7 +13,7 @@ void FutexWait(
     const std::atomic<u32>& word, u32 expected,
     std::chrono::steady_clock::time_point deadline = std::chrono::steady_clock::time_point::max());
 
-// Wakes all who wait for the word. It only uses the word's address: the memory may be gone already.
+// Wakes all waiters. Only the word's address is used: the memory may have been freed.
 void FutexWake(const std::atomic<u32>* word);
 
 }  // namespace qel::thread

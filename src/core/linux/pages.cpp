@@ -12,7 +12,7 @@
 namespace qel::memory {
 namespace {
 
-// What stands in Mapping::pages for a page that is not committed; all other values are PageAccess.
+// The value in Mapping::pages of a page that is not committed; all other values are PageAccess.
 constexpr u8 kNotCommitted = 0xFF;
 
 struct Section {
@@ -26,8 +26,8 @@ struct Mapping {
   // Null for a reservation.
   std::shared_ptr<Section> section;
   std::size_t first_section_page;
-  // The protection of every page, kept here because a fault handler asks for it and the host can
-  // only be asked by reading a file.
+  // The protection of every page. It is kept here because the fault handler queries it, and the
+  // host reports it only through a file.
   std::vector<u8> pages;
 
   u8* page_address(std::size_t page) const { return base + page * page_size(); }
@@ -42,7 +42,7 @@ struct Registry {
   std::map<FileMappingHandle, std::shared_ptr<Section>> sections;
 };
 
-// Never destroyed: static objects may still give memory back when the program ends.
+// Never destroyed, because static destructors may still release memory.
 Registry& registry() {
   static Registry& instance = *new Registry;
   return instance;
@@ -58,7 +58,7 @@ struct PageRange {
   std::vector<u8>::iterator end_page() const { return mapping->pages.begin() + end; }
 };
 
-// The pages that hold the bytes, or nothing when they do not lie in one mapping.
+// The pages that contain the bytes, or none if the range is not within one mapping.
 PageRange FindPages(const void* base, std::size_t length) {
   auto& mappings = registry().mappings;
   auto it = mappings.upper_bound(base);

@@ -182,8 +182,8 @@ int socket_ioctl(i64 socket, u32 command, u8* argument) {
       errno = EINVAL;
       return -1;
   }
-  // The argument may lie in guest memory, where the system fails at watched pages instead of
-  // faulting.
+  // The argument may be in guest memory. On a watched page the system call would fail instead of
+  // raising a fault that the watch can handle.
   int value;
   std::memcpy(&value, argument, sizeof(value));
   const int result = ::ioctl(static_cast<int>(socket), host_command, &value);

@@ -1,5 +1,5 @@
-// A stack that is left keeps the registers that a call preserves: r15, r14, r13, r12, rbx, rbp and the return
-// address, from the stack pointer up. MXCSR and the x87 control word stay as they are.
+// A suspended stack holds the callee-saved registers: r15, r14, r13, r12, rbx, rbp and the return
+// address, from the stack pointer up. MXCSR and the x87 control word are not switched.
 
     .macro SAVE_REGISTERS
     .irp register, rbp, rbx, r12, r13, r14, r15

@@ -18,8 +18,8 @@ void qel_call_with_exit(void** save, void (*function)(void*), void* argument);
 namespace qel::thread {
 namespace {
 
-// Tell AddressSanitizer of a change of stack. `frames` is for the frames that it keeps elsewhere on
-// behalf of the stack that is left, and null when nobody comes back to that stack.
+// Notify AddressSanitizer of a stack switch. `frames` receives the fake stack of the stack being
+// left, and is null when that stack is never resumed.
 #if __has_feature(address_sanitizer)
 void BeginSwitch(void** frames, const StackPosition& to) {
   __sanitizer_start_switch_fiber(frames, to.bottom, to.size);
@@ -28,7 +28,7 @@ void EndSwitch(void* frames, StackPosition* from = nullptr) {
   __sanitizer_finish_switch_fiber(frames, from ? &from->bottom : nullptr,
                                   from ? &from->size : nullptr);
 }
-// Frames that were dropped leave their red zones behind.
+// Discarded frames leave poisoned red zones.
 void ForgetFramesBelow(const void* frame, const StackPosition& stack) {
   const auto* bottom = static_cast<const char*>(stack.bottom);
   __asan_unpoison_memory_region(bottom, static_cast<const char*>(frame) - bottom);
@@ -42,8 +42,8 @@ void ForgetFramesBelow(const void* frame, const StackPosition& stack) {}
 }  // namespace
 
 [[clang::no_sanitize("address")]] StackPosition CurrentStack() {
-  // Only the end of a switch tells the bounds of the stack that was left, so switch to nowhere and
-  // back.
+  // AddressSanitizer reports the bounds of the previous stack only at the end of a switch, so
+  // pretend to switch away and back.
   StackPosition current;
   void* frames = nullptr;
   BeginSwitch(&frames, {});
@@ -54,8 +54,9 @@ void ForgetFramesBelow(const void* frame, const StackPosition& stack) {}
 }
 
 StackPosition NewStack(void* bottom, std::size_t size, void (*function)()) {
-  // As SwitchStack leaves a stack: six registers, then the return address. Above it stands a return
-  // address of 0 for the function itself, where debuggers and exceptions stop looking for callers.
+  // The layout that SwitchStack leaves: six registers, then the return address. Above it is a
+  // return address of 0 for the function itself, which ends the call chain for debuggers and the
+  // unwinder.
   const std::uintptr_t frame[] = {0, 0, 0, 0, 0, 0, reinterpret_cast<std::uintptr_t>(function), 0};
   auto* top = reinterpret_cast<std::uintptr_t*>(static_cast<char*>(bottom) + size);
   return {std::copy_backward(std::begin(frame), std::end(frame), top), bottom, size};

@@ -4,15 +4,14 @@
 
 namespace qel::thread {
 
-// Where a thread left a stack and can go on. The bounds are AddressSanitizer's, which has to know
-// what stack it watches.
+// A suspended stack. AddressSanitizer needs the bounds.
 struct StackPosition {
   void* pointer = nullptr;
   const void* bottom = nullptr;
   std::size_t size = 0;
 };
 
-// What to leave the stack with on which the caller runs; its pointer comes with the switch.
+// The stack on which the caller runs, as the `from` of a switch, which sets its pointer.
 StackPosition CurrentStack();
 
 // Prepares an unused stack: the first switch to it calls the function, which calls ArriveOnNewStack
@@ -20,12 +19,12 @@ StackPosition CurrentStack();
 StackPosition NewStack(void* bottom, std::size_t size, void (*function)());
 void ArriveOnNewStack();
 
-// Goes on at `to`, and returns when somebody switches back to `from`. Only what a call preserves is
-// kept.
+// Resumes `to`, and returns when something switches back to `from`. Only callee-saved registers are
+// preserved.
 void SwitchStack(StackPosition& from, const StackPosition& to);
 
-// Calls the function. ExitTo, from whatever stack the thread is on by then, ends the call without
-// unwinding it. The position has a pointer for as long as that is possible.
+// Calls the function. ExitTo ends the call without unwinding, from whatever stack the thread is on
+// by then. The position has a pointer while that is possible.
 void CallWithExit(StackPosition& exit, void (*function)(void*), void* argument);
 [[noreturn]] void ExitTo(StackPosition& exit);
 

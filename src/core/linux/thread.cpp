@@ -25,7 +25,7 @@ constinit thread_local detail::HostCodeState detail::host_code;
 
 namespace {
 
-// Null before the thread has come into contact with this layer, and once it has ended.
+// Null before the thread first uses this layer, and after it has ended.
 constinit thread_local ThreadObject* current_thread = nullptr;
 
 constinit std::atomic<void (*)()> exit_hook = nullptr;
@@ -35,7 +35,7 @@ constinit std::atomic<void (*)()> exit_hook = nullptr;
 const int kSuspendSignal = SIGRTMIN + 5;
 const int kExitSignal = SIGRTMIN + 6;
 
-// Tells those who asked the thread to stop that it knows.
+// Acknowledges the requests to stop.
 void AnswerStopRequests(ThreadObject& thread) {
   const u32 requests = thread.stop_requests;
   u32 answers = thread.stop_answers;
@@ -59,7 +59,7 @@ void OnStopSignal(int) {
   errno = saved_errno;
 }
 
-// The last that a thread does, after its thread-local objects are gone.
+// The last function of a thread, after its thread-local objects are destroyed.
 void EndThread(void* argument) {
   auto& thread = *static_cast<ThreadObject*>(argument);
   thread.own_handle.reset();
@@ -115,13 +115,13 @@ void RunStartRoutine(void* argument) {
   static_cast<Start*>(argument)->routine();
 }
 
-// Thread::Exit comes back to this function, and with the stack that AddressSanitizer watches it
-// drops the frames that it keeps elsewhere, so this one must not be among them.
+// Thread::Exit returns to this function. AddressSanitizer drops its fake stack on the way, so this
+// function must not have a frame there.
 [[clang::no_sanitize("address")]] void* ThreadMain(void* argument) {
   std::unique_ptr<Start> start(static_cast<Start*>(argument));
   const sigset_t signal_mask = Attach(start->thread);
   CallWithExit(start->thread.exit, RunStartRoutine, start.get());
-  // The exit may have come out of a signal handler.
+  // The exit may have started in a signal handler.
   pthread_sigmask(SIG_SETMASK, &signal_mask, nullptr);
   // Not in EndThread: by then the system may have cleared the other thread-specific keys.
   if (const auto hook = exit_hook.load()) hook();
@@ -200,8 +200,7 @@ class ThreadHandle final : public Handle<Thread, ThreadObject> {
 
   void Terminate(int exit_code) override {
     if (&object_ == current_thread) Exit(exit_code);
-    // Again and again, because the thread may have begun a call of the operating system just after
-    // the signal.
+    // Repeated, because the thread may have entered a system call just after the signal.
     constexpr std::chrono::milliseconds kPatience(50);
     do {
       DispatcherLock lock;
@@ -212,8 +211,8 @@ class ThreadHandle final : public Handle<Thread, ThreadObject> {
   }
 
  private:
-  // Has the thread look whether it is to stop, whatever it does. Gives the number to await the
-  // answer to.
+  // Makes the thread check whether it has to stop, whatever it is doing. Returns the request's
+  // number, for awaiting the acknowledgement.
   u32 RequestStop(DispatcherLock& lock, int signal) {
     const u32 request = ++object_.stop_requests;
     lock.Wake(object_);
@@ -298,11 +297,12 @@ Thread* Thread::GetCurrentThread() {
 }
 
 void Thread::Exit(int exit_code) {
-  // No request to stop may come in between.
+  // No request to stop may arrive in between.
   detail::SetHostCodeDepth(1);
   ThreadObject& thread = CurrentThread();
   if (thread.exit.pointer) ExitTo(thread.exit);
-  // Somebody else's thread, whose first function is unknown: the system can only unwind it.
+  // A thread that this layer did not start: its first function is unknown, so the system has to
+  // unwind it.
   pthread_exit(nullptr);
 }
 

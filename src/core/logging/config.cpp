@@ -35,7 +35,7 @@ constexpr struct {
     {"off", spdlog::level::off},
 };
 
-// An invalid QEL_LOG_LEVEL still means that SPDLOG_LEVEL is not asked.
+// An invalid QEL_LOG_LEVEL still overrides SPDLOG_LEVEL.
 std::optional<spdlog::level::level_enum> LevelFromEnvironment() {
   for (const char* variable : {"QEL_LOG_LEVEL", "SPDLOG_LEVEL"}) {
     if (const auto text = platform::env::get(variable)) return ParseLogLevel(*text);

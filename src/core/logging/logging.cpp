@@ -40,7 +40,7 @@ struct Logging {
   // InitLogging has run.
   bool configured = false;
 
-  // Standard error, and what the log file will be given when it opens.
+  // Standard error, and the records that the log file receives when it opens.
   spdlog::sink_ptr error_sink;
   std::shared_ptr<spdlog::sinks::ringbuffer_sink_mt> early_records;
   spdlog::sink_ptr console_sink;
@@ -51,8 +51,8 @@ struct Logging {
   std::vector<std::shared_ptr<spdlog::logger>> retired;
 };
 
-// Made by whoever logs or registers a category first, often a static initialiser, and never
-// destroyed, because static destructors log as well.
+// Created by the first log call or category registration, often from a static initialiser, and
+// never destroyed, because static destructors log as well.
 Logging& State() {
   static Logging& state = *[] {
     auto* logging = new Logging;
@@ -63,8 +63,8 @@ Logging& State() {
   return state;
 }
 
-// Each logger has one sink of its own, which hands records on to the real ones: its list can change
-// while other threads write.
+// Each logger has a single distributing sink, whose list of sinks can change while other threads
+// write.
 spdlog::sinks::dist_sink_mt& SinksOf(const LogCategoryEntry& row) {
   return static_cast<spdlog::sinks::dist_sink_mt&>(*row.logger->sinks().front());
 }

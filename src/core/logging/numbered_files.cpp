@@ -41,7 +41,7 @@ std::map<i32, std::vector<fs::path>> ListNumberedLogs(const fs::path& folder,
   return logs;
 }
 
-// A file whose size cannot be read neither counts nor goes.
+// A file whose size cannot be read is neither counted nor deleted.
 u64 SizeOf(const fs::path& file) {
   std::error_code error;
   const u64 size = fs::file_size(file, error);

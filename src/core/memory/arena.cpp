@@ -10,8 +10,8 @@ namespace qel::memory {
 namespace {
 
 constexpr std::size_t kAlignment = 16;
-// A chunk is left while it still has this much, so that a caller may write a little beyond what it
-// asked for.
+// A new chunk is started when less than this would remain, so that a caller may write slightly past
+// its allocation.
 constexpr std::size_t kSlack = 4096;
 
 }  // namespace

@@ -14,7 +14,8 @@ struct CodePoint {
   std::size_t size;
 };
 
-// The first code point of the text, which is not empty. A byte that starts none stands for itself.
+// The first code point of a non-empty text. A byte that starts no valid sequence is its own code
+// point.
 CodePoint FirstOf(std::string_view text) {
   const auto byte = static_cast<u8>(text.front());
   if (byte < 0x80) return {byte, 1};

@@ -17,13 +17,12 @@
 
 #include "core/linux/stack.h"
 
-// The engine behind qel/thread/wait.h. Every object that threads can wait for, and every list of
-// waiting threads, is guarded by one process-wide lock. That makes it simple to take several
-// objects at once, to signal one and wait for another without a gap, and to pass a signal on to
-// exactly the threads that wait.
+// The implementation of qel/thread/wait.h. One process-wide lock guards every waitable object and
+// every list of waiting threads. That makes it simple to acquire several objects at once, to signal
+// one and wait for another atomically, and to pass a signal on to exactly the threads that wait.
 //
-// Whoever signals an object takes it on behalf of the first waiting thread that can now go on, and
-// wakes that thread. A suspended thread takes nothing until it is resumed.
+// The thread that signals an object acquires it on behalf of the first waiter that it satisfies,
+// and wakes that waiter. A suspended thread acquires nothing until it is resumed.
 namespace qel::thread {
 
 class MutantObject;
@@ -63,10 +62,11 @@ struct WaitBlock {
   WaitBlock* previous;
 };
 
-// Owned together by its handles, the waits that block on it, and whatever else can still signal it.
+// Reference-counted: owned by its handles, the waits that block on it, and anything else that can
+// signal it.
 class Object {
  public:
-  // All of this wants the dispatcher lock.
+  // All of these require the dispatcher lock.
   void Retain() { ++references_; }
   void Release() {
     if (--references_ == 0) delete this;
@@ -80,8 +80,7 @@ class Object {
   // What SignalAndWait does to its first object.
   virtual bool Signal(DispatcherLock& lock, ThreadObject& thread) { return false; }
 
-  // Passes the object on to waiting threads, first come, first served, for as long as it is
-  // signalled.
+  // Passes the object on to waiting threads, in FIFO order, while it is signalled.
   void ServeWaiters(DispatcherLock& lock);
 
   void Link(WaitBlock& block);
@@ -128,9 +127,9 @@ class ThreadObject final : public Object {
   std::atomic<u32> system_id{0};  // 0 until the thread has started
   std::atomic<int> priority{0};
 
-  // Touched by the thread alone.
+  // Accessed only by the thread itself.
   std::unique_ptr<Thread> own_handle;
-  StackPosition exit;  // where Thread::Exit goes back to
+  StackPosition exit;  // where Thread::Exit returns to
 };
 
 // The calling thread.
@@ -141,14 +140,14 @@ struct WaitOutcome {
   std::size_t index = 0;
 };
 
-// Blocks until the objects can be taken, callbacks have run (when alertable) or the time is over.
-// Takes the lock from its caller and gives it back free, because the thread may end in here. With
-// no blocks it sleeps.
+// Blocks until the objects can be acquired, callbacks have run (when alertable) or the timeout
+// expires. Releases the lock that it is passed, because the thread may end here. Without blocks it
+// sleeps.
 WaitOutcome WaitForObjects(DispatcherLock& lock, ThreadObject& thread, std::span<WaitBlock> blocks,
                            bool wait_all, bool is_alertable, u32 timeout_ms);
 
-// A handle as callers know it: one of the interfaces of qel/thread/wait.h over an object. The
-// constructor takes over the object's first reference.
+// A handle for callers: an interface of qel/thread/wait.h over an object. The constructor takes
+// over the object's first reference.
 template <typename Interface, typename T>
 class Handle : public Interface {
  public:

@@ -12,9 +12,9 @@ namespace qel::thread {
 
 using Item = TimerQueueWaitItem;
 
-// Producers hand their items over in a ring, without a lock: each claims the next number, waits
-// until the slot for that number is free, and publishes the number there. The dispatch thread alone
-// takes items out, sorts them by due time and sleeps until the first is due or another one comes.
+// Producers pass their items through a lock-free ring: each claims the next number, waits until the
+// slot for that number is free, and publishes the number there. Only the dispatch thread removes
+// items. It sorts them by due time and sleeps until the first is due or another arrives.
 class TimerQueue {
  public:
   TimerQueue() : thread_([this](std::stop_token stop) { Run(stop); }) {}

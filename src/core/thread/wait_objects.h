@@ -12,7 +12,7 @@ class EventObject : public Object {
   EventObject(bool manual_reset, bool signalled)
       : manual_reset_(manual_reset), signalled_(signalled) {}
 
-  // Both give the state before.
+  // Both return the previous state.
   bool Set(DispatcherLock& lock) {
     const bool before = std::exchange(signalled_, true);
     ServeWaiters(lock);

@@ -71,7 +71,7 @@ class TimerObject final : public EventObject {
     return removed;
   }
 
-  // Both want the callbacks removed before.
+  // Both require the callbacks to be removed first.
   void Disarm() {
     if (!thread_) return;
     TimerService::Get().Erase({due_, this});

@@ -1,4 +1,4 @@
-// What a pipeline needs to know about a SPIR-V module, translated or built in.
+// The properties of a SPIR-V module, translated or built in, that a pipeline needs.
 #pragma once
 
 #include <qel/types.h>

@@ -3,7 +3,7 @@
 
 namespace qel::filesystem {
 
-// A device that is not mounted belongs to the caller alone, who keeps it as long as the file.
+// A device that is not mounted has no shared owner: its creator must keep it as long as the file.
 File::File(u32 desired_access, Entry* entry)
     : desired_access_(desired_access),
       entry_(entry),

@@ -24,7 +24,7 @@ std::string Canonicalize(std::string_view guest_path) {
   return string::utf8_canonicalize_path(string::utf8_from_bytes(guest_path), '\\');
 }
 
-// What follows the device's mount path in `path`, or nothing when the path leads elsewhere.
+// The rest of `path` after the device's mount path, or nothing when the path is not on the device.
 std::optional<std::string_view> PathOnDevice(const Device& device, std::string_view path) {
   std::string_view mount_path = device.mount_path();
   if (string::utf8_starts_with_case(path, mount_path)) return path.substr(mount_path.size());
@@ -50,10 +50,10 @@ bool CanOpen(Entry* entry) {
   return true;
 }
 
-// Empties a file, or puts a new one in its place when the host refuses that.
+// Truncates a file, or replaces it by a new one when the host refuses that.
 Entry* Replace(Entry* entry, u32 attributes) {
   if (entry->is_directory() || (attributes & kAttributeDirectory)) return nullptr;
-  // Who writes it anew wants to keep it.
+  // Rewriting a file cancels its pending deletion.
   entry->set_delete_on_close(false);
   if (entry->Truncate()) return entry;
   // With too many files open the old one would go and no new one could come.
@@ -152,7 +152,7 @@ Entry* VirtualFileSystem::ResolvePath(std::string_view path) {
     return entry;
   }
   QEL_LOG_WARN(log::fs, "VFS: '{}' -> [no device]", path);
-  // Games ask for this one all the time, and do well without it.
+  // Games open this path repeatedly and tolerate its absence.
   if (path != "ShaderDumppl:\\CompareBackEnds") {
     QEL_LOG_ERROR(log::fs, "ResolvePath({}) failed - device not found", path);
   }
@@ -187,7 +187,7 @@ X_STATUS VirtualFileSystem::OpenFile(Entry* root_entry, std::string_view path,
   };
   Entry* entry = find(fixed_path);
   if (entry && entry->parent() && !entry->update()) {
-    // Somebody removed it behind our back, and perhaps put something else there.
+    // The host's file was deleted or replaced from outside.
     entry->parent()->ForgetChild(entry);
     entry = find(fixed_path);
   }

@@ -8,7 +8,7 @@ class App;
 
 namespace qel::cvar {
 
-// Makes every configuration variable an option of the program, in the given group of its help.
+// Adds an option for every configuration variable, in the given group of the program's help.
 void RegisterCliOptions(CLI::App& app, std::string_view group);
 
 }  // namespace qel::cvar

@@ -56,7 +56,7 @@ std::expected<void, qel::Error> Run(const cli::Action& action) {
   }
 }
 
-// Runs the command and tells how it went; gives the exit status.
+// Runs the command, reports its result and returns the exit status.
 int RunAndReport(const cli::Action& action) {
   using Clock = std::chrono::steady_clock;
   const Clock::time_point start = Clock::now();
@@ -77,7 +77,7 @@ int Main(int argc, char** argv) {
   CLI::App app(description, "qelvane");
   app.set_version_flag("--version", std::string(kFullSdkVersion));
   app.require_subcommand(1, 1);
-  // Options may stand before and after the command.
+  // Options may precede or follow the command.
   app.fallthrough();
   LogOptions log;
   cli::CliContext context;

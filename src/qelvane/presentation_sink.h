@@ -9,14 +9,14 @@
 
 namespace qelvane::ui {
 
-// The one way to the console: log records come through here in a short form, and everything else
-// is written through a ConsoleLock, which holds this sink's mutex.
+// The only writer to the console: log records are written here in a short form, and everything else
+// through a ConsoleLock, which holds this sink's mutex.
 class PresentationSink final : public spdlog::sinks::base_sink<std::mutex> {
  public:
   // On a terminal records are marked with their level; `color` allows escape codes for colours.
   PresentationSink(std::ostream* out, bool tty, bool color) : out_(out), tty_(tty), color_(color) {}
 
-  // While a status line stands at the end of the output, every record first takes its place.
+  // While the last line of the output is a status line, every record first overwrites it.
   void SetStatusLineActive(bool active);
   bool tty() const { return tty_; }
   bool color() const { return color_; }

@@ -13,8 +13,8 @@ namespace qelvane::ui {
 
 class ConsoleLock;
 
-// Shows how far a run has come. On a terminal the last line says what is being done, with a spinner
-// that a thread of its own keeps turning; elsewhere every event is a line.
+// Shows the progress of a run. On a terminal the last line is a status line with a spinner,
+// animated by a thread; elsewhere every event is a line.
 class ProgressView final : public qel::codegen::ProgressReporter {
  public:
   explicit ProgressView(std::string_view title);

@@ -4,7 +4,7 @@
 
 namespace qelvane {
 
-// What projects ask for and are stamped with.
+// The version that projects require and are stamped with.
 extern const std::string_view kSdkVersion;
 // Part of what generated code depends on.
 extern const std::string_view kDevelopmentVersion;

@@ -9,8 +9,8 @@
 
 #include "core/toml_file.h"
 
-// The part of the achievement manager that reads descriptions of achievements, and keeps from one
-// run to the next what is unlocked.
+// The part of the achievement manager that reads achievement descriptions and persists the unlocked
+// achievements.
 
 namespace qel::system {
 
@@ -94,7 +94,8 @@ void AchievementManager::LoadUnlockState() {
   const auto file = ReadTomlFile(path);
   if (!file) {
     QEL_LOG_WARN(log::sys, "Failed to parse unlock save {}: {}", path_to_utf8(path), file.error());
-    // The next unlock writes the file anew. What was in this one may still be mended by hand.
+    // The next unlock writes a new file. The damaged one is kept, because it may be repairable by
+    // hand.
     fs::rename(path, fs::path(path) += ".damaged", error);
     return;
   }

@@ -14,7 +14,7 @@ namespace {
 
 using namespace xma;
 
-// Offsets inside the first header stand for the first bit after it.
+// An offset inside the first packet header means the first bit after it.
 u32 AfterHeader(u32 read_offset) { return std::max(read_offset, kHeaderBits); }
 
 bool IsAtLoopEnd(const XMA_CONTEXT_DATA& data) {
@@ -59,7 +59,7 @@ void XmaContext::Decode(XMA_CONTEXT_DATA& data) {
   }
 }
 
-// Without a frame to return, it has recorded in `data` how to go on.
+// Without a frame to return, `data` records where to continue.
 std::optional<XmaContext::Frame> XmaContext::AssembleFrame(XMA_CONTEXT_DATA& data, const u8* packet,
                                                            u32 next_index, PacketPair& pair) const {
   const u32 offset = data.input_buffer_read_offset % kPacketBits;

@@ -18,8 +18,8 @@ namespace qel::audio {
 struct Ffmpeg;
 
 // Decodes single XMA frames. They are WMA Pro frames, so each is wrapped in a packet of its own for
-// FFmpeg's WMA Pro decoder. There is no delay: N frames in give N frames out, each overlapped with
-// the one before.
+// FFmpeg's WMA Pro decoder. There is no delay: each input frame produces one output frame,
+// overlapped with the previous one.
 class XmaFrameDecoder {
  public:
   // Loads FFmpeg if necessary. The error says which step failed.

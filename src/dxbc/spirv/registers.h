@@ -17,8 +17,8 @@ enum class DataType {
   kBits,  // Moves: float modifiers, but no bit changes other than the sign.
 };
 
-// Reads and writes operands. Registers hold four uints each. Values are packed: a mask of yw gives
-// or takes a vector of two.
+// Reads and writes operands. Registers hold four uints each. Values are packed: a mask of yw
+// corresponds to a vector of two.
 class Registers {
  public:
   Registers(Builder& builder, StageInterface& stage_interface, Descriptors& descriptors)

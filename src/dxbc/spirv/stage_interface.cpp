@@ -44,8 +44,8 @@ bool HasValidMask(const SignatureElement& element) {
   }
 }
 
-// The float whose conversion back to 24 bits gives round(x * (2^24 - 1)). That product needs more
-// bits than a float has, so it is computed as x * 2^24 - x.
+// The float that converts back to round(x * (2^24 - 1)) in 24 bits. That product needs more bits
+// than a float has, so it is computed as x * 2^24 - x.
 Value RoundToUnorm24(Value depth) {
   const Value x = Saturate(depth);
   const Value scaled = x * x.Float(0x1p24f);

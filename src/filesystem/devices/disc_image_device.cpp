@@ -16,8 +16,8 @@ namespace qel::filesystem {
 
 namespace {
 
-// Where the game's partition may begin: at once, or behind the video partition of one of the known
-// disc layouts.
+// The possible offsets of the game partition: the start of the image, or after the video partition
+// in one of the known disc layouts.
 constexpr u64 kGameOffsets[] = {0, 0xFB20, 0x20600, 0x2080000, 0xFD90000};
 constexpr u64 kVolumeOffset = 0x10000;
 constexpr std::size_t kMagicSize = sizeof(kGdfxMagic) - 1;

@@ -16,7 +16,7 @@ inline constexpr int kMaxFolderDepth = 64;
 // The size that a file takes in whole units. An empty file takes one.
 constexpr u64 allocated_size(u64 size, u64 unit) { return round_up(size ? size : 1, unit); }
 
-// What an image says of one of its files or folders.
+// The attributes of a file or folder, as an image records them.
 struct EntryInfo {
   std::string name;
   u32 attributes = kAttributeDirectory;

@@ -10,14 +10,13 @@
 
 namespace qel::filesystem {
 
-// Where the bytes of a file in a package lie. Blocks that follow one another in a host file are one
-// stretch.
+// The extents of a file in a package: runs of blocks that are contiguous in one host file.
 class BlockList {
  public:
   struct Record {
-    u64 start;     // Of the stretch in the file.
+    u64 start;     // Of the extent, as an offset in the file.
     u64 fragment;  // The number of the host file,
-    u64 offset;    // and the place in it.
+    u64 offset;    // and the offset in it.
     u64 length;
   };
 

@@ -10,7 +10,7 @@
 
 namespace qel::filesystem {
 
-// The open host files that a package's volume lies in, by number: the package itself or its data
+// The open host files that contain a package's volume, by number: the package itself or its data
 // files. Once all are open, any thread may read at any time.
 class PackageFiles {
  public:
@@ -21,7 +21,8 @@ class PackageFiles {
   u64 size(u64 number) const;
   u64 total_size() const;
 
-  // Gives how many bytes it read: fewer than wanted where the file ends or the host fails.
+  // Returns the number of bytes read: fewer than requested at the end of the file or after an I/O
+  // error.
   std::size_t Read(u64 number, u64 offset, std::span<u8> buffer) const;
 
  private:

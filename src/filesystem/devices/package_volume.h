@@ -9,8 +9,8 @@
 
 namespace qel::filesystem {
 
-// Each builds the tree of a package's volume and gives its root, or null, with a line in the log,
-// when the volume cannot be read. The entries keep pointing to the files.
+// Both build the tree of a package's volume and return its root, or null after logging why the
+// volume cannot be read. The entries keep a reference to `files`.
 std::unique_ptr<Entry> ReadStfsVolume(Device* device, const StfsHeader& header,
                                       const PackageFiles& files);
 std::unique_ptr<Entry> ReadSvodVolume(Device* device, const StfsHeader& header,

@@ -27,8 +27,8 @@ constexpr u32 kBlocksPerTable[] = {170, 170 * 170, 170 * 170 * 170};
 using Block = std::array<u8, kBlockSize>;
 
 // A volume of blocks under a tree of hash tables. The lowest tables link the blocks of each file
-// into a chain. Where the volume can be written, every table has two copies, and the table above
-// says which one is current.
+// into a chain. In a writable volume every table has two copies, and its parent table selects the
+// current one.
 class StfsVolume {
  public:
   StfsVolume(Device* device, const StfsHeader& header, const PackageFiles& files)
@@ -147,8 +147,8 @@ class StfsVolume {
     return true;
   }
 
-  // Every table lies just before the first block that needs it: one of the lowest level before each
-  // group of 170 blocks, one of a higher level as soon as there is a second table below it.
+  // A table is stored directly before the first block that needs it: a lowest-level table before
+  // each group of 170 blocks, a table of a higher level as soon as there are two tables below it.
   u64 BlockOffset(u32 block) const {
     u64 tables = block / kBlocksPerTable[0] + 1;
     for (int level = 1; level < 3; ++level) {
@@ -157,8 +157,8 @@ class StfsVolume {
     return base_ + (block + tables * copies_) * kBlockSize;
   }
 
-  // Where the first copy of the table of that level lies that covers the block. Higher tables come
-  // first.
+  // The offset of the first copy of the table that covers the block at that level. Higher tables
+  // are stored first.
   u64 TableOffset(u32 block, int level) const {
     u32 first_block = block - block % kBlocksPerTable[level];
     if (level > 0) first_block = std::max(first_block, kBlocksPerTable[level - 1]);
@@ -170,13 +170,13 @@ class StfsVolume {
     return table ? TableWord(*table, block, 0) & 0xFFFFFF : kEndOfChain;
   }
 
-  // What a table says of the block or of the table below it.
+  // The table's entry for the block, or for the table below it that covers the block.
   static u32 TableWord(const Block& table, u32 block, int level) {
     const u32 index = (level ? block / kBlocksPerTable[level - 1] : block) % 170;
     return memory::load_and_swap<u32>(&table[index * 24 + 20]);
   }
 
-  // Null when the table, or the one that says where it lies, cannot be read.
+  // Null when the table cannot be read, or the parent that selects its current copy.
   const Block* GetTable(u32 block, int level) {
     const u64 offset = TableOffset(block, level);
     if (const auto cached = tables_.find(offset); cached != tables_.end()) {

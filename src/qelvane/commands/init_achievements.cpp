@@ -56,7 +56,7 @@ bool WriteImage(const fs::path& path, const XdbfBlock& image) {
   return qel::codegen::WriteFile(path, {reinterpret_cast<const char*>(image.data), image.size});
 }
 
-// Pictures are an extra: whatever is wrong with one is a warning.
+// Icons are optional, so every failure is only a warning.
 void WriteIcons(const XdbfGameData& data, const fs::path& folder) {
   std::error_code error;
   fs::create_directories(folder, error);

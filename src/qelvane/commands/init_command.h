@@ -15,13 +15,13 @@ namespace qelvane::cli {
 // Adds "init", which creates a project, and below it "init module" and "init achievements".
 void RegisterInit(CLI::App& app, const CliContext& context, Action& action);
 
-// Paths are as the user gave them; empty ones have defaults.
+// Paths are as the user entered them; empty ones have defaults.
 struct InitProjectOptions {
   std::string project_name;
   std::string xex_path;
   std::string game_root;     // The folder of the image.
   std::string project_root;  // The working folder.
-  bool scan_dll = false;     // Adds every guest library that lies in the game root itself.
+  bool scan_dll = false;     // Adds every guest library in the game root itself.
   std::string template_dir;
   bool force = false;  // Overwrites project files, though never the user's sources.
 };

@@ -26,7 +26,7 @@ using qel::Error;
 using qel::Fail;
 using qel::path_to_utf8;
 
-// Where the project and its game lie, all absolute and the game inside its root.
+// The paths of the project and its game, all absolute. The image is inside the game root.
 struct Places {
   fs::path project_root;
   fs::path xex;
@@ -90,7 +90,7 @@ std::expected<Places, Error> FindPlaces(const InitProjectOptions& options) {
   return places;
 }
 
-// In lower case, unless that leads to another file.
+// In lower case, unless that names another file.
 std::string RelativeLower(const fs::path& path, const fs::path& base) {
   std::error_code error;
   fs::path relative = fs::relative(path, base, error);

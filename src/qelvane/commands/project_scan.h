@@ -18,11 +18,11 @@ bool RefreshGeneratedGlue(const std::filesystem::path& project_root, std::string
 struct StaleInclude {
   std::filesystem::path file;
   std::size_t line = 0;
-  std::string target;  // As it stands in the line.
+  std::string target;  // As written in the source.
 };
 
-// Searches the C++ sources below the folder, in order. Headers are known by their file names, in
-// any case and whatever folder the line gives them.
+// Searches the C++ sources below the folder, in order. Headers are compared by file name only,
+// ignoring case.
 std::vector<StaleInclude> FindStaleIncludes(const std::filesystem::path& folder,
                                             const std::set<std::string>& deleted_headers);
 

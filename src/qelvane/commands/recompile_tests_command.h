@@ -22,7 +22,8 @@ struct RecompileTestsArgs {
   std::string output_dir;
 };
 
-// Recompiles every binary of a folder, and makes test cases of what the assembly files say.
+// Recompiles every binary of a folder, and generates test cases from the annotations in the
+// assembly files.
 std::expected<void, qel::Error> RecompileTests(const RecompileTestsArgs& args,
                                                const qel::codegen::RecompilerConfig& config);
 

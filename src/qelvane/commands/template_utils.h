@@ -23,18 +23,18 @@ nlohmann::json name_variants_json(const NameVariants& names);
 // The folder below "generated" for the code of a guest library.
 std::string module_out_dir_name(const std::filesystem::path& module);
 
-// Names from the game's files go into TOML, C++, CMake and lists of dependencies, which do not all
-// have a way to write quotes, backslashes, semicolons and their like. Folders that we name have "_"
-// for these.
+// Names from the game's files are written to TOML, C++, CMake and dependency files, not all of
+// which can escape quotes, backslashes, semicolons and the like. In folder names of our own, these
+// characters are replaced by "_".
 std::string replace_special_characters(std::string_view name);
 
-// Any text as the inside of a basic TOML string.
+// Escapes a text for a basic TOML string.
 std::string EscapeTomlString(std::string_view text);
 
 // "2025-03-01 14:05:09 UTC"
 std::string utc_timestamp();
 
-// Replaces the file, or leaves it as it was and gives false with the reason logged.
+// Replaces the file. On a failure it logs the reason, leaves the file as it was and returns false.
 bool write_file_atomic(const std::filesystem::path& path, std::string_view content);
 
 }  // namespace qelvane::cli

@@ -33,8 +33,8 @@ class TestModule : public runtime::Module {
   u32 size_ = 0;
 };
 
-// Makes a function of every symbol that begins with "test_", from there to the next such symbol or
-// to the end of the image, and records the branches between them. They are named by the stem and
+// Creates a function for every symbol that begins with "test_", up to the next such symbol or the
+// end of the image, and records the branches between them. Their names consist of the stem and
 // their address. The symbols are those of the context's image, by address.
 void AddTestFunctions(CodegenContext& context, std::string_view stem,
                       const std::map<u32, std::string>& symbols);

@@ -75,8 +75,8 @@ std::optional<std::pair<std::string, std::string>> SplitFields(std::string_view 
                    std::string(directive.substr(value + 1)));
 }
 
-// Whether the register context has a member of that name which holds a number or a vector. The
-// condition register stands for its eight fields.
+// Whether the register context has a numeric or vector member of that name. "cr" means its eight
+// fields.
 bool IsRegister(std::string_view name) {
   if (name == "cr" || name == "ctr" || name == "reserved") return true;
   if (name.empty()) return false;
@@ -129,7 +129,7 @@ std::optional<std::array<std::string, 4>> ParseWords(std::string_view text) {
   return words;
 }
 
-// What is wrong with a directive. Without a problem, what it says has been added to the state.
+// Why a directive is invalid. Without a problem, its values have been added to the state.
 using Problem = std::optional<std::string>;
 
 Problem ParseRegister(std::string_view directive, MachineState& state) {

@@ -11,8 +11,8 @@
 
 namespace qelvane::cli {
 
-// What an annotated test puts into a register or expects there. The texts are those of the assembly
-// file; they end up in C++ as they are.
+// A register's value before or after an annotated test. The texts are copied from the assembly file
+// to C++ unchanged.
 struct RegisterValue {
   std::string name;
   std::string value;

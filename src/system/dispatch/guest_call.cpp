@@ -29,8 +29,8 @@ constexpr std::size_t kMaxArguments =
 // Easily recognised in a guest stack trace as the end of the guest's part.
 constexpr u32 kHostReturnAddress = 0xBCBCBCBC;
 
-// Makes a thread state the calling thread's for one guest call and gives the call its frame. Also
-// an exception that leaves the guest code finds everything as it was.
+// Binds a thread state to the calling thread for one guest call, and allocates the call's stack
+// frame. The previous state is also restored when an exception leaves the guest code.
 class GuestFrame {
  public:
   explicit GuestFrame(ThreadState* state)

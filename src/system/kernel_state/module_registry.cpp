@@ -13,8 +13,8 @@
 
 #include <algorithm>
 
-// The part of the kernel state that knows the modules, and brings libraries of the guest together
-// with the host libraries that hold their recompiled functions.
+// The module registry of the kernel state. It matches guest libraries with the host libraries that
+// contain their recompiled functions.
 
 namespace qel::system {
 namespace {
@@ -24,7 +24,7 @@ using thread::global_critical_region;
 using RegisterFunctions = void(runtime::IModuleRegistrar* registrar);
 using GetImageInfo = const PPCImageInfo*();
 
-// What the host library says of its image, if it is a library for the module at all.
+// The image description of the host library, or null if the library does not belong to the module.
 const PPCImageInfo* FindMatchingImage(const platform::DynamicLibrary& library,
                                       const KernelState::RecompiledModuleInfo& info,
                                       const runtime::Module& image) {
@@ -89,7 +89,7 @@ void KernelState::LoadKernelModule(object_ref<KernelModule> module) {
 
 object_ref<XModule> KernelState::GetModule(std::string_view name, bool user_only) {
   if (name.empty()) return GetExecutableModule();
-  // Titles ask for it to find out whether they run on a computer.
+  // Titles use it to detect whether they run on a PC.
   if (string::utf8_equal_case(name, "kernel32.dll")) return nullptr;
   if (!user_only) {
     if (object_ref<KernelModule> module = GetKernelModule(name)) return module;
@@ -144,8 +144,8 @@ void KernelState::RegisterRecompiledModule(const char* pe_name, const char* gues
   recompiled_modules_.push_back(std::move(info));
 }
 
-// Announcements name a file from its device's root on, so that is how it is looked for, whatever
-// device or link the path begins with.
+// Recompiled modules are registered under a path relative to the device's root, so the look-up uses
+// that path whatever device or link `guest_path` names.
 std::optional<KernelState::RecompiledModuleInfo> KernelState::FindRecompiledModule(
     std::string_view guest_path) const {
   const filesystem::Entry* entry = file_system_->ResolvePath(guest_path);
@@ -157,8 +157,7 @@ std::optional<KernelState::RecompiledModuleInfo> KernelState::FindRecompiledModu
   return *found;
 }
 
-// The path that the loaded module will have. A bare name stands for a library beside the
-// executable.
+// The full path of the module to load. A bare name means a library in the executable's folder.
 std::string KernelState::ResolveModulePath(std::string_view path) const {
   std::string full_path(path);
   if (path.find('\\') == path.npos && executable_module_) {

@@ -14,8 +14,8 @@
 #include <exception>
 #include <utility>
 
-// The part of the kernel state that tells the guest that a call is done, and does later, on a
-// thread of its own, what a call has put off.
+// The part of the kernel state that completes overlapped calls: immediately, or deferred on a
+// dispatch thread.
 
 namespace qel::system {
 namespace {
@@ -23,7 +23,7 @@ namespace {
 using thread::global_critical_region;
 
 constexpr u32 kDispatchStackSize = 0x20000;
-// Titles expect that such calls take a while, and some read the result only when it comes late.
+// Titles expect such calls to take some time, and some read the result only if it arrives late.
 constexpr std::chrono::milliseconds kDeferredDelay(100);
 
 u32 CallingThreadHandle() { return XThread::IsInThread() ? XThread::GetCurrentThreadHandle() : 0; }
@@ -41,7 +41,7 @@ void KernelState::CompleteOverlappedEx(u32 overlapped, u32 result, u32 extended_
   const u32 routine = XOverlappedGetCompletionRoutine(record);
   XOverlappedSetExtendedError(record, extended_error);
   XOverlappedSetLength(record, length);
-  // From here on the record may be gone.
+  // The guest may free the record from here on.
   XOverlappedSetResult(record, result);
   if (const auto event = object_table_.LookupObject<XEvent>(event_handle)) event->Set(0, false);
   if (!routine) return;

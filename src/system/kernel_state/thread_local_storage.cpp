@@ -10,7 +10,7 @@
 
 #include "system/kernel_state/tls_slots.h"
 
-// Thread-local storage: slots that the kernel hands out, with a word for each in every thread, and
+// Thread-local storage: slots allocated by the kernel, with one word for each in every thread, and
 // the variables that the guest's compiler made thread-local.
 
 namespace qel::system {

@@ -11,7 +11,7 @@
 #include <algorithm>
 #include <chrono>
 
-// The part of the kernel state that knows the threads and their fibers, and ends them.
+// The part of the kernel state that keeps track of threads and fibers, and terminates them.
 
 namespace qel::system {
 
@@ -87,9 +87,9 @@ void KernelState::TerminateTitle() {
   terminating_title_ = false;
   XThread* current = XThread::GetCurrentThread();
   if (!current || !current->is_guest_thread()) return;
-  // A title that ends itself ends whole: its main thread may not have noticed, and would go on
-  // without the others. A terminated thread may abandon a spin lock that an interrupt needs, so
-  // waiters must be able to give up from here on.
+  // All of the title's threads are terminated, because its main thread may not have noticed the end
+  // and would continue alone. A terminated thread may abandon a spin lock that an interrupt needs,
+  // so waiters must be able to give up from here on.
   shutting_down_ = true;
   TerminateGuestThreads();
   current->Terminate(0);

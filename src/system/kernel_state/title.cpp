@@ -16,8 +16,8 @@
 
 #include "system/kernel_state/title_achievements.h"
 
-// The part of the kernel state that concerns the running title: its own data, its achievements and
-// the notifications that it wants.
+// The part of the kernel state that concerns the running title: its resources, achievements and
+// notifications.
 
 QEL_DEFINE_FLAG(uint32_t, user_language, 1, "Kernel", "User's language ID");
 

@@ -8,8 +8,8 @@ namespace qel::system {
 
 inline constexpr u32 kMaximumTlsSlots = 256;
 
-// How many slots a process offers whose image asks for `wanted`: whole groups of four, and 32 for
-// an image that does not say.
+// The number of TLS slots of a process: the image's count rounded up to a multiple of four, or 32
+// if the image has none.
 constexpr u32 TlsProcessSlots(u32 wanted) {
   if (wanted == 0) return 32;
   return wanted >= kMaximumTlsSlots ? kMaximumTlsSlots : (wanted + 3) / 4 * 4;

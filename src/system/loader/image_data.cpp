@@ -17,7 +17,7 @@ using Bytes = std::span<const u8>;
 // A file need not fill the last page of a program's memory.
 constexpr std::size_t kPageSize = 0x10000;
 
-// The bytes behind a record in the record's own memory, up to the size that it gives.
+// The data that follows a record, up to the size in the record.
 Bytes Behind(const xex2_opt_file_format_info& format) {
   const auto* start = reinterpret_cast<const u8*>(&format);
   return Bytes(start, std::max<std::size_t>(format.size, sizeof(format))).subspan(sizeof(format));
@@ -46,7 +46,8 @@ bool CopyPieces(Bytes pieces, Bytes data, std::span<u8> memory) {
   return true;
 }
 
-// The contents of a chain of blocks. Nothing when one is missing or is not what its digest says.
+// The contents of a chain of blocks, or nothing when a block is missing or does not match its
+// digest.
 std::optional<std::vector<Bytes>> SplitBlocks(const xex2_block_info& first, Bytes data) {
   std::vector<Bytes> blocks;
   for (const xex2_block_info* info = &first; info->size != 0;) {

@@ -12,7 +12,7 @@
 
 #include "system/loader/lzx_store.h"
 
-// The library keeps its stream decoder to itself: no header declares it.
+// The library exports its stream decoder but declares it in no header.
 extern "C" {
 struct lzxd_stream;
 lzxd_stream* lzxd_init(mspack_system* system, mspack_file* input, mspack_file* output,
@@ -25,7 +25,7 @@ void lzxd_free(lzxd_stream* stream);
 namespace qel::runtime {
 namespace {
 
-// What the decoder takes for a file: parts of memory, one behind the other.
+// A file for the decoder that consists of two consecutive memory ranges.
 struct MemoryFile : mspack_file {
   MemoryFile(std::span<u8> first, std::span<u8> second) : parts{first, second} {}
 
@@ -78,8 +78,8 @@ bool DecompressLzx(std::span<const u8> stream, u32 window_size, std::span<const 
                    std::span<u8> output) {
   if (!std::has_single_bit(window_size)) return false;
   const auto count_frames = [](std::size_t size) { return (size + kFrameSize - 1) / kFrameSize; };
-  // The decoder starts anew after this many frames, but keeps what it wrote. So the reference comes
-  // first, and the stream is done before the next start.
+  // The decoder's reset interval. The reference fills the first interval as stored data, so the
+  // decoder resets before the stream, keeps its window, and finishes before the next reset.
   std::size_t frames = 0;
   std::vector<u8> before;
   std::vector<u8> stored;

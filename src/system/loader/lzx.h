@@ -6,8 +6,8 @@
 
 namespace qel::runtime {
 
-// Fills `output` from an LZX stream. The stream may refer back to the bytes of `reference` as if
-// they stood in front of the output. False when the stream is damaged.
+// Decompresses an LZX stream into `output`. The bytes of `reference` precede the output in the
+// decoder's window, so the stream may refer to them. Returns false when the stream is damaged.
 bool DecompressLzx(std::span<const u8> stream, u32 window_size, std::span<const u8> reference,
                    std::span<u8> output);
 

@@ -17,8 +17,9 @@ std::vector<u8> StoreAsLzx(std::span<const u8> data) {
   std::vector<u8> stream;
   for (std::size_t start = 0; start < data.size(); start += kLongestBlock) {
     const auto block = data.subspan(start, std::min(kLongestBlock, data.size() - start));
-    // The stream is read in words of 16 bits, highest bit first. In front of the first block stands
-    // one bit that says that call instructions were not rewritten. Stored data begins on a word.
+    // The stream is read in 16-bit words, most significant bit first. The first block is preceded
+    // by a bit that is 0 when call instructions were not translated. Stored data is aligned to a
+    // word.
     const u32 unused_bits = start == 0 ? 4 : 5;
     const u32 kind_and_size = (kStored << 24 | u32(block.size())) << unused_bits;
     const Head head = {{u16(kind_and_size >> 16), u16(kind_and_size)}, {1, 1, 1}};

@@ -215,8 +215,8 @@ u32 UserModule::GetProcAddressByOrdinal(u16 ordinal, u32 caller_address) {
   PPCFunc* function = dispatcher->GetFunction(address);
   if (!function) return address;
 
-  // Calls through an address of the caller's own module are faster. An earlier one may have gone
-  // with that module, and been given to something else since.
+  // Calls through a thunk in the caller's own module are faster. A cached thunk may have been
+  // released with that module and reused for another function.
   std::lock_guard lock(thunk_mutex_);
   u32& thunk = thunks_[u64{dispatcher->FindCallerModuleBase(caller_address)} << 16 | ordinal];
   if (thunk == 0 || dispatcher->GetFunction(thunk) != function) {

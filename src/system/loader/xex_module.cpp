@@ -19,12 +19,13 @@ QEL_DEFINE_FLAG(std::string, xex_image_key, "", "Kernel",
 namespace qel::runtime {
 namespace {
 
-// The low byte of a record's key gives its size in words, or says that it begins with its size.
+// The low byte of a header key is the record's size in words, or 0xFF for a record that begins with
+// its size.
 std::size_t RecordSize(u32 first_word, u8 kind) {
   return kind == 0xFF ? std::max<std::size_t>(first_word, sizeof(u32)) : kind * sizeof(u32);
 }
 
-// Text of at most `size` bytes that a zero may end earlier.
+// A text of at most `size` bytes, with an optional terminator.
 std::string_view FixedText(const char* text, std::size_t size) {
   return {text, ::strnlen(text, size)};
 }
@@ -258,7 +259,7 @@ void XexModule::SetupVariableImport(std::string_view library, u16 ordinal, be_u3
     QEL_LOG_DEBUG(log::sys, "Patched variable import {}:{:#x} ({}) -> {:#x}", library, ordinal,
                   name, variable->value);
   } else {
-    // An address that tells a crash report which import was missing.
+    // A recognisable invalid address, so that a crash report identifies the missing import.
     *slot = ((ordinal & 0xFFFu) << 16) + 0xD000BEEF;
     QEL_LOG_WARN(log::sys, "Variable import {}:{:#x} ({}) not implemented", library, ordinal, name);
   }

@@ -9,7 +9,7 @@
 namespace qel::runtime {
 namespace {
 
-// Moves a part of the old memory to its new place, and clears what lies behind that.
+// Moves a part of the old memory to its new offset, and clears the memory after it.
 bool MovePart(std::span<u8> memory, u32 source, u32 size, u32 target) {
   if (size == 0) return true;
   if (u64{source} + size > memory.size() || u64{target} + size > memory.size()) return false;

@@ -107,7 +107,7 @@ void ObjectTable::RemoveNameMapping(std::string_view name) {
   const auto lock = global_critical_region::Acquire();
   const auto entry = names_.find(string_key_case(name));
   if (entry == names_.end()) return;
-  // The name may be the object's own text, so that comes last.
+  // `name` may refer to the object's own text, which is therefore cleared last.
   XObject* const object = entry->second;
   names_.erase(entry);
   object->object_name_.clear();
@@ -196,7 +196,7 @@ bool ObjectTable::RestoreHandles(XObject* object, std::span<const SavedHandle> h
       const u32 index = IndexOf(saved.handle);
       return index >= slots_.size() || slots_[index].object;
     });
-    // Each is put behind the fresh handle, so the first one comes last.
+    // Each handle is inserted after the new one, so they are added in reverse order.
     for (std::size_t i = free ? handles.size() : 0; i-- > 0;) {
       Tie(IndexOf(handles[i].handle), object, handles[i].open_count);
     }

@@ -31,7 +31,7 @@ namespace {
 using thread::WaitHandle;
 using thread::WaitResult;
 
-// What the console's kernel keeps before each object that it makes.
+// The header that precedes each object in the console's kernel.
 struct ObjectHeader {
   u8 unknown_00[16];
   be_u32 type;
@@ -40,9 +40,9 @@ struct ObjectHeader {
 static_assert(sizeof(ObjectHeader) == 24);
 constexpr u32 kObjectTypeSize = 28;
 
-// The wait list of a record is the kernel's own. While an object stands behind the record, the
-// list's first word holds one of the object's handles, marked by a bit that no address of a link
-// has. Guest code that initialises the record again thereby cuts the tie.
+// Only the kernel uses a record's wait list. While a host object is attached to the record, the
+// list's first word holds a handle of that object, marked by a bit that is never set in a link.
+// Guest code that reinitialises the record thereby detaches the object.
 constexpr u32 kHandleMark = 1;
 
 volatile i32* TieOf(void* record) {
@@ -60,7 +60,7 @@ std::chrono::milliseconds ToMilliseconds(const u64* timeout) {
   constexpr u64 kLongest = 0xFFFFFFFE;
   if (!timeout) return std::chrono::milliseconds(-1);
   if (static_cast<i64>(*timeout) >= 0) return std::chrono::milliseconds(0);
-  // A wait may last longer than it was asked to, but never shorter.
+  // A wait may exceed its timeout, but must not end early.
   const u64 duration = (0 - *timeout + kUnitsPerMillisecond - 1) / kUnitsPerMillisecond;
   return std::chrono::milliseconds(
       chrono::Clock::ScaleGuestDurationMillis(u32(std::min(duration, kLongest))));
@@ -112,7 +112,7 @@ class HeldReferences {
   XObject& operator[](std::size_t index) const { return *all_[first_ + index]; }
 
  private:
-  std::vector<object_ref<XObject>> own_;  // for threads that the kernel does not know
+  std::vector<object_ref<XObject>> own_;  // for threads that are not kernel threads
   XThread* const thread_ = XThread::GetCurrentThread();
   std::vector<object_ref<XObject>>& all_ = thread_ ? thread_->wait_references() : own_;
   const std::size_t first_ = all_.size();
@@ -264,7 +264,7 @@ X_STATUS XObject::SignalAndWait(object_ref<XObject> signal_object, object_ref<XO
   const WaitResult result = thread::SignalAndWait(to_signal, WaitHandleOf(held[1]), alertable != 0,
                                                   ToMilliseconds(timeout));
   if (result == WaitResult::kFailed) return SignalFailure(held[0].type());
-  // Its record can only follow now: nothing may come between signalling and waiting.
+  // The guest record is updated only now, because signalling and waiting must be atomic.
   held[0].PublishSignalState();
   if (IsTaken(result)) held[1].WaitCallback();
   XThread::CheckTitleTermination();

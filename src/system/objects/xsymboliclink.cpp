@@ -15,7 +15,7 @@ void XSymbolicLink::Initialize(std::string_view path, std::string_view target) {
   path_ = path;
   target_ = target;
   filesystem::VirtualFileSystem& files = *kernel_state()->file_system();
-  // Where a link leads already, a second one would never count.
+  // An existing link takes precedence, so a second one would have no effect.
   std::string existing;
   registered_ = !files.FindSymbolicLink(path, existing) && files.RegisterSymbolicLink(path, target);
 }

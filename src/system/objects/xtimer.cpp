@@ -38,7 +38,7 @@ X_STATUS XTimer::SetTimer(i64 due_time, u32 period_ms, u32 routine, u32 routine_
   const std::chrono::milliseconds period(Clock::ScaleGuestDurationMillis(period_ms));
   bool set;
   if (due_time < 0) {
-    // The lowest number, which stands for never, has no opposite.
+    // The lowest value means "never" and cannot be negated.
     constexpr i64 kNever = std::numeric_limits<i64>::min() + 1;
     const i64 scaled = Clock::ScaleGuestDurationFileTime(due_time);
     const chrono::HundredNanoseconds delay(-std::max(scaled, kNever));

@@ -23,8 +23,8 @@ constexpr u8 kApcObject = 18;
 constexpr u32 kKernelMode = 0;
 constexpr u32 kUserMode = 1;
 
-// These stand for routines in the records that the runtime makes itself. The first marks a record
-// that lies in the system heap and is the runtime's to free.
+// Routine addresses that mark the runtime's own APCs. The first also marks a record in the system
+// heap, which the runtime has to free.
 constexpr u32 kRuntimeKernelRoutine = 0xF00DFF00;
 constexpr u32 kRuntimeRundownRoutine = 0xF00DFF01;
 

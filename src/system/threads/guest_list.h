@@ -5,8 +5,8 @@
 
 namespace qel::system {
 
-// The circular lists of the guest's kernel. An entry is known by its guest address; the head is an
-// entry too. Whoever uses a list holds the lock that the guest's kernel has for it.
+// The circular lists of the guest's kernel. Entries are guest addresses, and the head is an entry
+// too. The caller holds the list's lock.
 class GuestList {
  public:
   GuestList(const memory::Memory* memory, u32 head) : memory_(memory), head_(head) {}

@@ -35,9 +35,9 @@ bool TryAcquire(X_KSPINLOCK* lock, u32 owner) {
   return Word(lock).compare_exchange_strong(free, owner, std::memory_order_acquire);
 }
 
-// A lock whose holder has ended is never released, and a waiter inside the runtime or an interrupt
-// can be neither terminated nor joined. So while the title ends, it goes on without the lock once a
-// live holder would long have released it.
+// A lock whose holder has been terminated is never released, and a waiter inside the runtime or an
+// interrupt can be neither terminated nor joined. So while the title ends, a waiter continues
+// without the lock after a timeout that no live holder exceeds.
 void Acquire(X_KSPINLOCK* lock, u32 owner) {
   using Clock = std::chrono::steady_clock;
   constexpr auto kPatience = std::chrono::milliseconds(200);
@@ -66,7 +66,8 @@ u32 plKeKfAcquireSpinLock(PPCContext* context, X_KSPINLOCK* lock, bool raise) {
 }
 
 u32 AcquireSpinLockForGuest(PPCContext* context, X_KSPINLOCK* lock, bool raise) {
-  // More than the export's own scope means an interrupt, which holds the global critical region.
+  // A depth above the export's own scope means an interrupt, which holds the global critical
+  // region.
   if (thread::HostCodeDepth() > 1) return plKeKfAcquireSpinLock(context, lock, raise);
   const u32 previous_irql = RaiseIrql(*context, raise);
   while (!plKeTryToAcquireSpinLock(context, lock)) {

@@ -23,7 +23,7 @@ struct SavedThread {
   u32 stack_limit;
   u32 stack_alloc_base;
   u32 stack_alloc_size;
-  u8 registers[2628];  // kept free for those of a running thread
+  u8 registers[2628];  // reserved for the registers of a running thread
 };
 static_assert(sizeof(SavedThread) == 2672);
 

@@ -63,8 +63,8 @@ class XThread::HostThread {
   HostThread& operator=(const HostThread&) = delete;
 
   static void Run(const std::shared_ptr<HostThread>& self) {
-    // Thread-local objects go in the reverse order of their making. Others may refer to objects of
-    // the kernel, so this must be the first.
+    // Thread-local objects are destroyed in reverse order of construction. Later ones may refer to
+    // kernel objects, so this must be the first.
     thread_local std::shared_ptr<HostThread> last_to_go;
     last_to_go = self;
     self->thread_->Run();
@@ -286,7 +286,7 @@ void XThread::Run() {
 void XThread::CleanUpAfterRun() {
   // A thread that was ended before it began has nothing bound.
   if (running_.exchange(false)) {
-    // The fiber that the thread ended on may be gone, and its registers with it.
+    // The fiber on which the thread ended may have been freed, and its register context with it.
     thread_state_->set_context(nullptr);
     runtime::ThreadState::Bind(nullptr);
     current_thread = nullptr;

@@ -47,7 +47,7 @@ struct Entry {
 #pragma pack(pop)
 static_assert(sizeof(Entry) == 18);
 
-// What string tables and achievement tables begin with.
+// The header of string tables and achievement tables.
 struct TableHeader {
   u8 unknown_00[12];
   be_u16 count;
@@ -135,7 +135,7 @@ struct ChunkHeader {
   be_u32 size;
 };
 
-// The data of an "EXEC" chunk, which is this long whatever the chunk says.
+// The data of an "EXEC" chunk. The size in the chunk is not reliable.
 struct ExecutableInfo {
   char virtual_title_id[33];
   char module_name[43];

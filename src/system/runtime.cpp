@@ -237,7 +237,7 @@ bool Runtime::RegisterFunctions(const PPCFuncMapping* mappings) {
 
 void Runtime::Shutdown() {
   if (instance_ != this) return;
-  // Nothing that they use may go before them.
+  // Guest threads end first, because they use all of the systems below.
   if (kernel_state_) kernel_state_->EndGuestThreads();
   instance_ = nullptr;
 

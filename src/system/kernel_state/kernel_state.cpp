@@ -35,7 +35,7 @@ constexpr u32 kSavedStateTag = 0x4B524E4C;
 constexpr u32 kDefaultStackSize = 0x4000;
 constexpr u32 kStackSizeUnit = 0x1000;
 
-// Variables of the guest's kernel that tell about the title.
+// Variables of the guest's kernel that describe the title.
 constexpr u16 kXexExecutableModuleHandle = 0x193;
 constexpr u16 kExLoadedImageName = 0x1AF;
 constexpr std::size_t kMaximumImageName = 255;
@@ -245,7 +245,8 @@ bool KernelState::Save(stream::ByteStream* stream) {
   return true;
 }
 
-// Writes how many objects could be saved, and those. Each one but threads comes behind its type.
+// Writes the number of objects that could be saved, then the objects. Except for threads, each is
+// preceded by its type.
 void KernelState::SaveObjects(stream::ByteStream* stream, bool threads) {
   std::vector<object_ref<XObject>> objects = object_table_.GetAllObjects();
   std::erase_if(objects, [=](const object_ref<XObject>& object) {

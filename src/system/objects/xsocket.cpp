@@ -9,7 +9,7 @@ namespace {
 
 X_STATUS ToStatus(int result) { return result < 0 ? status::kUnsuccessful : status::kSuccess; }
 
-// The length comes from the guest, and says nothing that the record does not.
+// The guest's length can exceed the record.
 template <typename Address>
 u32 LengthOf(const Address& address, u32 length) {
   return std::min<u32>(length, sizeof(address));

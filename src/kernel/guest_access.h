@@ -5,7 +5,7 @@
 #include <qel/system/xmemory.h>
 #include <qel/types.h>
 
-// How the exports of every module reach guest memory and the objects behind handles.
+// Access to guest memory and kernel objects, for the exports of all modules.
 namespace qel::kernel {
 
 inline memory::Memory& GuestMemory() { return *system::kernel_state()->memory(); }

@@ -1,7 +1,7 @@
 #include <qel/ppc/export.h>
 
-// An entry point for every function of the tables, so that whatever a game imports links. Each
-// gives way to an implementation of the same name.
+// A weak stub for every function in the export tables, so that every import of a game links. An
+// implementation of the same name overrides it.
 
 #define QEL_EXPORT_ROW(ordinal, kind, name, state) QEL_WEAK_STUB_##kind(name)
 #define QEL_WEAK_STUB_Variable(name)

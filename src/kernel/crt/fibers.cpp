@@ -15,9 +15,9 @@
 
 #include "kernel/crt/export.h"
 
-// The guest's fibers. Each has a stack in guest memory and a fiber of the host, on which its
-// recompiled code runs. The registers of a created fiber lie on its host stack, where the code has
-// references to them: whatever thread the fiber goes on in, it brings them along.
+// The guest's fibers. Each has a stack in guest memory, and a host fiber that runs its recompiled
+// code. The register context of a created fiber is on its host stack, where the code refers to it,
+// so it follows the fiber to any thread.
 
 namespace qel::kernel::crt {
 namespace {
@@ -29,16 +29,16 @@ using system::XThread;
 
 enum Error : u32 { kNotEnoughMemory = 8, kAlreadyFiber = 1280, kAlreadyThread = 1281 };
 
-// Where the guest's records of a thread say that the stack is.
+// The stack bounds in the guest's thread records.
 struct StackWords {
   be_u32 allocation_base;
   be_u32 base;
   be_u32 limit;
 };
 
-// What the guest knows a fiber by.
+// The record whose address is the guest's handle of a fiber.
 struct X_FIBER_CONTEXT {
-  be_u32 parameter;  // compiled code reads it here
+  be_u32 parameter;  // at an offset that compiled code reads
   StackWords stack;
   u8 unknown_10[0x20];
   be_u64 stack_pointer;  // of a fiber that does not run
@@ -63,8 +63,9 @@ StackWords CurrentStack() {
   return {thread.stack_allocation_base, thread.stack_base, thread.stack_limit};
 }
 
-// A fiber can leave a call in another thread than it entered it. The compiler must not know then
-// which thread's variables these functions use.
+// A fiber may return from a call on another thread than it started on. These functions are not
+// inlined, so that the compiler cannot reuse the address of a thread-local variable across the
+// call.
 [[gnu::noinline]] void EnterHostCode() { thread::EnterHostCode(); }
 [[gnu::noinline]] void LeaveHostCode() { thread::LeaveHostCode(); }
 
@@ -75,8 +76,8 @@ StackWords CurrentStack() {
   return kernel->GetOrCreateFiberName(info->id, XThread::GetCurrentThread()->name().c_str());
 }
 
-// What a fiber begins and goes on with: it makes its registers the thread's and tells guest code
-// where its stack lies. `fiber` is 0 for a thread that is none.
+// Runs when a fiber starts or resumes: binds its register context to the thread and updates the
+// stack bounds in the guest's records. `fiber` is 0 for a thread that is not a fiber.
 void Arrive(PPCContext& context, u32 fiber, const StackWords& stack) {
   XThread& thread = *XThread::GetCurrentThread();
   thread.thread_state()->set_context(&context);
@@ -134,14 +135,14 @@ void ReleaseStacks(FiberInfo fiber) {
   GuestMemory().LookupHeap(fiber.stack_limit)->Release(fiber.stack_limit);
 }
 
-// Created fibers that are none any more, while the thread still stands on their stacks.
+// Fibers converted to threads, while the thread still runs on their stacks.
 struct LeftFibers {
   ~LeftFibers() { std::ranges::for_each(fibers, ReleaseStacks); }
   std::vector<FiberInfo> fibers;
 };
 thread_local LeftFibers left_fibers;
 
-// The calling thread goes on as a plain thread. There must be a current fiber.
+// Converts the calling fiber to a thread. There must be a current fiber.
 void EndCurrentFiber() {
   system::KernelState* const kernel = system::kernel_state();
   const u32 fiber = CurrentThread().fiber;

@@ -291,7 +291,8 @@ const QelHeap::HeapSegment* QelHeap::FindSegmentByGuest(u32 guest_address) const
 }
 
 QelHeap::BlockHeader* QelHeap::FindBlock(u32 guest_address) const {
-  // Blocks begin at multiples of 32, the first one behind the header of its fragment and its own.
+  // Blocks are aligned to 32 bytes. The first one follows the instance, its fragment's header and
+  // its own header.
   constexpr u32 kAlignment = 32;
   const HeapSegment* const segment = FindSegmentByGuest(guest_address);
   if (!segment || guest_address % kAlignment != 0 ||
@@ -311,7 +312,7 @@ QelHeap& GetHeap() { return g_heap; }
 
 bool InitHeap(u32 size_mb, memory::Memory* memory) { return g_heap.Init(size_mb << 20, memory); }
 
-// The game's heaps are all this one, and only one of their flags means something here.
+// All heap handles of the game refer to this heap, and only one of the flags has an effect.
 namespace {
 
 constexpr u32 kZeroMemory = 0x8;

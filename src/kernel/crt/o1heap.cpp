@@ -13,9 +13,9 @@ namespace qel::kernel::crt {
 // ones are in none.
 struct O1HeapFragment {
   O1HeapFragment* next;
-  // The previous fragment; the lowest bit says that this one is in use.
+  // The previous fragment; the lowest bit is set while this fragment is in use.
   std::uintptr_t prev_and_used;
-  // Only of free fragments. Used ones have their block here.
+  // Free fragments only. In used ones the block starts here.
   O1HeapFragment* next_free;
   O1HeapFragment* prev_free;
 };
@@ -83,8 +83,8 @@ void RemoveFromBin(O1HeapInstance* instance, Fragment* fragment, std::size_t siz
   if (!next) instance->nonempty_bin_mask &= ~(u64{1} << bin);
 }
 
-// Makes a fragment of `size` bytes, whose neighbours are in use, one of `used_size`. The rest is
-// free again.
+// Marks a fragment of `size` bytes, between used neighbours, as used. What exceeds `used_size` is
+// split off and freed.
 void UseFragment(O1HeapInstance* instance, Fragment* fragment, std::size_t size,
                  std::size_t used_size) {
   fragment->prev_and_used |= kUsed;
@@ -251,7 +251,7 @@ bool o1heapCheckInvariants(const O1HeapInstance* instance) {
     return false;
   }
   if (numbers.request_peak == 0) return numbers.allocated_peak == 0 && numbers.oom_count == 0;
-  // Whatever was asked for was served or counted as refused.
+  // Every request was either served or counted as out of memory.
   return numbers.allocated_peak >= numbers.request_peak + kHeaderSize || numbers.oom_count > 0;
 }
 

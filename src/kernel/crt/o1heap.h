@@ -5,13 +5,13 @@
 
 #include <cstddef>
 
-// An allocator for one stretch of memory whose operations take the same time whatever it holds.
-// Used fragments are as large as a power of two. Free ones wait in bins, one for each power of two;
-// a request is served from the lowest bin in which every fragment is large enough, so nothing is
-// searched. A fragment that becomes free merges with its free neighbours at once.
+// An allocator for one memory range, with constant-time operations. The size of a used fragment is
+// a power of two. Free fragments are kept in bins, one for each power of two. A request is served
+// from the lowest bin in which every fragment is large enough, so there is no search. A freed
+// fragment is merged with its free neighbours at once.
 //
-// All of its data lies in the memory that it manages. It has no lock, and it trusts pointers to be
-// live ones of its own.
+// All of its data is stored in the memory that it manages. It has no lock, and expects valid
+// pointers to its own live blocks.
 namespace qel::kernel::crt {
 
 struct O1HeapFragment;
@@ -26,25 +26,24 @@ struct alignas(16) O1HeapInstance {
 };
 static_assert(sizeof(O1HeapInstance) == 576);
 
-// Null when there is too little memory, or when it does not begin at a multiple of 16.
+// Returns null when there is too little memory, or when it is not aligned to 16 bytes.
 O1HeapInstance* o1heapInit(void* base, std::size_t size);
 
-// How much memory a new instance needs to serve one request.
+// The memory that an instance needs to serve one request of that size.
 std::size_t o1heapArenaSize(std::size_t amount);
 // The size of the fragment that serves a request.
 std::size_t o1heapFragmentSizeFor(std::size_t amount);
 
-// Blocks lie at multiples of 16. Null when there is no room, or nothing was asked for.
+// Blocks are aligned to 16 bytes. Returns null when no memory is left, or for an empty request.
 void* o1heapAllocate(O1HeapInstance* instance, std::size_t amount);
 void o1heapRelease(O1HeapInstance* instance, void* pointer);
-// The block may move, in either direction. After a failure it is as it was.
+// The block may move, in either direction. A failure leaves it unchanged.
 void* o1heapReallocate(O1HeapInstance* instance, void* pointer, std::size_t amount);
 
-// These two may be asked about a caller's own block while others use the instance.
+// Both may be called for a caller's own block while other threads use the instance.
 
 std::size_t o1heapFragmentSizeOf(const O1HeapInstance* instance, const void* pointer);
-// Whether the block has not been released; true for some blocks that have, when their memory is in
-// use again.
+// Whether the block is live. It is also true for some released blocks whose memory has been reused.
 bool o1heapIsLive(const void* pointer);
 
 HeapDiagnostics o1heapReadDiagnostics(const O1HeapInstance* instance);

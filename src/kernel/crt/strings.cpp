@@ -12,7 +12,7 @@ namespace {
 constexpr u32 kInvalidArgument = 22;
 constexpr u32 kResultTooLarge = 34;
 
-// Text that a routine only reads. A null pointer stands for an empty text.
+// An input string. A null pointer means an empty one.
 template <typename Unit>
 class Source {
  public:
@@ -89,7 +89,7 @@ u32 strcpy_s_entry(MappedPtr<char> dest, u32 dest_size, Text source) {
 }
 
 u32 strtok_entry(MappedPtr<char> text, Text delimiters) {
-  // Where the thread's next call goes on.
+  // The position at which the thread's next call continues.
   constinit static thread_local MappedPtr<char> rest;
   if (!text) text = rest;
   if (!text) return 0;

@@ -35,7 +35,7 @@ constexpr Setting kSettings[] = {
 
 }  // namespace
 
-// Without a buffer it tells the size alone.
+// Without a buffer only the required size is returned.
 X_STATUS ExGetXConfigSetting_entry(u16 category, u16 id, MappedPtr<u8> buffer, u16 buffer_size,
                                    MappedPtr<be_u16> required_size) {
   if (category != kUserSettings) return status::kInvalidParameter1;

@@ -6,7 +6,7 @@
 
 #include "kernel/xboxkrnl/guest_types.h"
 
-// What a title calls when it wants a debugger, and when it gives up.
+// Breakpoints, raised exceptions and bug checks.
 
 namespace qel::kernel::xboxkrnl {
 namespace {

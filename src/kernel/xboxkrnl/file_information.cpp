@@ -11,7 +11,7 @@
 
 #include "kernel/xboxkrnl/files.h"
 
-// What files and volumes say of themselves, and what the guest may change of it.
+// Queries and changes of file and volume information.
 
 namespace qel::kernel::xboxkrnl {
 namespace {
@@ -78,8 +78,7 @@ struct X_FILE_COMPLETION_INFORMATION {
   be_u32 key;
 };
 
-// Records of variable or given length, as guest code passes them: every use asks for a type and
-// checks the length.
+// The guest's buffer for a record. Every access names a record type and checks the buffer's length.
 class InformationBuffer {
  public:
   InformationBuffer(MappedPtr<void> data, u32 length)
@@ -94,7 +93,7 @@ class InformationBuffer {
     return status::kSuccess;
   }
 
-  // From the guest: `use(information)` gives the status.
+  // Reads the record and returns the status of `use(record)`.
   template <typename T, typename Use>
   X_STATUS Load(Use use) const {
     return length_ < sizeof(T) ? status::kInfoLengthMismatch : use(*static_cast<const T*>(data_));
@@ -189,7 +188,7 @@ X_STATUS SetInformation(XFile& file, FileInformation kind, const InformationBuff
         return status::kSuccess;
       });
     case FileInformation::kAllocation:
-      // The host finds room for a file as it grows; only a smaller size means anything.
+      // The host allocates space as a file grows, so only a smaller size has an effect.
       return buffer.Load<be_u64>(
           [&](u64 size) { return size < entry->size() ? file.SetLength(size) : status::kSuccess; });
     case FileInformation::kEndOfFile:

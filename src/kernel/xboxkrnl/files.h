@@ -10,12 +10,12 @@ class Entry;
 
 namespace qel::kernel::xboxkrnl {
 
-// Tells the guest, which may be watching the block, how a call on a file went. The block may be
-// null.
+// Reports the result of a file operation to the guest, which may be polling the block. The block
+// may be null.
 void StoreStatus(X_IO_STATUS_BLOCK* block, X_STATUS status, u32 information);
 
-// Has the entry deleted when the last file of it is closed. Only what may be deleted: no folder
-// that still holds something.
+// Marks the entry for deletion when its last file is closed. Fails for an entry that cannot be
+// deleted, such as a folder that is not empty.
 X_STATUS MarkForDeletion(filesystem::Entry* entry);
 
 }  // namespace qel::kernel::xboxkrnl

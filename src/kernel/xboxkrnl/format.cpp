@@ -20,8 +20,8 @@
 namespace qel::kernel::xboxkrnl {
 namespace {
 
-// The arguments that a format asks for. Each has a register or a slot of eight bytes, numbers with
-// a fraction too.
+// The arguments of a format string. Each occupies a register or a slot of eight bytes,
+// floating-point numbers included.
 class Arguments {
  public:
   u64 Next() {
@@ -45,13 +45,14 @@ struct FurtherArguments : Arguments {
   FurtherArguments(const PPCContext& ctx, u8* base, u64 index) : Arguments(ctx, base, index) {}
 };
 
-// As the last parameter of an export: those that guest code got itself and hands on.
+// A va_list, which the export receives as its last parameter.
 struct ArgumentList : Arguments {
   ArgumentList(const PPCContext& ctx, u8* base, u64 index)
       : Arguments(ppc::ArgTranslator::GetValue<const be_u64*>(ctx, base, index)) {}
 };
 
-// What stands between a percent sign and the letter that ends it, and that letter.
+// A conversion specification: the flags, width and precision after a percent sign, and the
+// conversion character.
 struct Field {
   bool left = false;
   bool plus = false;
@@ -59,7 +60,7 @@ struct Field {
   bool alternate = false;
   bool zeros = false;
   i32 width = 0;
-  i32 precision = -1;  // negative: none given
+  i32 precision = -1;  // negative without a precision
   u32 integer_size = 4;
   char text_size = 0;  // 'h' for 8-bit text, 'l' for wide text, 0 for that of the format
   char kind = 0;
@@ -228,7 +229,7 @@ class Formatter {
     if (field.precision > static_cast<i32>(digits.size())) {
       digits.insert(0, field.precision - digits.size(), '0');
     }
-    // A precision says how many zeros there are to be.
+    // A precision replaces zero padding.
     PutNumber(field, prefix, digits, field.zeros && field.precision < 0);
   }
 

@@ -15,8 +15,8 @@
 
 #include "kernel/guest_access.h"
 
-// What the exports of all families take: the guest's names and results, and the way to the objects
-// behind handles and records.
+// Types and helpers shared by the exports of all families: guest strings, results, and the look-up
+// of objects by handle or record.
 namespace qel::kernel::xboxkrnl {
 
 // Text with a length. Lengths count bytes, for wide text too.
@@ -43,21 +43,21 @@ inline std::string_view Text(const X_ANSI_STRING* string) {
   return {FromGuest<const char>(string->buffer), string->length};
 }
 
-// An object's name as the file system and the object table know it.
+// An object's name in the form that the file system and the object table use.
 std::string_view ObjectName(const X_ANSI_STRING* name);
 inline std::string_view ObjectName(const X_OBJECT_ATTRIBUTES* attributes) {
   return attributes ? ObjectName(FromGuest<const X_ANSI_STRING>(attributes->name))
                     : std::string_view();
 }
 
-// The object behind a record that guest code points to.
+// The object attached to a record that guest code points to.
 template <typename T>
 system::object_ref<T> ObjectOf(void* record) {
   return system::XObject::GetNativeObject<T>(system::kernel_state(), record);
 }
 
-// The beginning of a waitable record at that address, as guest code would initialise it. An object
-// that stood behind the record before is forgotten.
+// The header of a waitable record at that address, as guest code would initialise it. It detaches
+// any object from the record.
 constexpr system::X_DISPATCH_HEADER MakeDispatchHeader(u32 address, u32 type, u32 record_size,
                                                        u32 signal_state) {
   const u32 wait_list = address + u32{offsetof(system::X_DISPATCH_HEADER, wait_list)};

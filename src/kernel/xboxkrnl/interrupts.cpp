@@ -12,10 +12,10 @@
 
 #include "kernel/xboxkrnl/guest_types.h"
 
-// Interrupt levels, spin locks, and the calls that are deferred while the level is raised.
+// Interrupt levels, spin locks and deferred procedure calls.
 //
-// Every guest thread has a processor of its own, so a raised level keeps nobody else from running.
-// It only defers the calls.
+// Every guest thread has a processor of its own, so a raised level does not keep other threads from
+// running. It only delays deferred procedure calls.
 
 namespace qel::kernel::xboxkrnl {
 namespace {

@@ -8,7 +8,8 @@
 
 #include "kernel/xboxkrnl/guest_types.h"
 
-// Modules, which guest code knows by the address of their loader record, and the end of the title.
+// Modules, whose handles are the addresses of their loader records, and the termination of the
+// title.
 
 namespace qel::kernel::xboxkrnl {
 namespace {
@@ -18,7 +19,7 @@ using system::object_ref;
 using system::UserModule;
 using system::XModule;
 
-// 0 stands for the executable.
+// 0 means the executable.
 object_ref<XModule> FindModule(u32 handle) {
   system::KernelState* const kernel = system::kernel_state();
   if (handle == 0) return kernel->GetExecutableModule();

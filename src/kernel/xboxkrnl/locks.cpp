@@ -23,7 +23,7 @@ using system::X_RTL_CRITICAL_SECTION;
 using system::XObject;
 
 constexpr u32 kFree = 0xFFFFFFFF;
-// A critical section keeps its spin count in units that fit into a byte.
+// Critical sections store their spin count in units of this size, in one byte.
 constexpr u32 kSpinUnit = 256;
 
 volatile i32* Word(be_u32& value) { return reinterpret_cast<volatile i32*>(&value); }
@@ -41,7 +41,7 @@ u32 AddAtomically(be_u32& value, i32 amount) {
   }
 }
 
-// The thread's record, by which locks know their owner.
+// The thread's record, which identifies a lock's owner.
 u32 CurrentThread() { return system::XThread::GetCurrentThread()->guest_object(); }
 
 void WaitWithoutEnd(void* record) {
@@ -63,7 +63,7 @@ bool TryEnter(X_RTL_CRITICAL_SECTION& section, u32 thread) {
   return true;
 }
 
-// A lock that many may share or one may have alone. Waiting writers go before new readers.
+// A reader-writer lock. Waiting writers take precedence over new readers.
 struct X_ERWLOCK {
   be_u32 holders_and_waiting;  // less one
   be_u32 waiting_writers;
@@ -75,14 +75,14 @@ struct X_ERWLOCK {
 };
 static_assert(sizeof(X_ERWLOCK) == 56);
 
-// A list that threads change without a lock: as a whole, in one step.
+// The header of a lock-free list. Every change replaces it by a compare-and-swap.
 struct alignas(8) X_SLIST_HEADER {
   be_u32 first;
   be_u16 depth;
-  be_u16 sequence;  // tells a list from one that looks the same again
+  be_u16 sequence;  // incremented by every change, against the ABA problem
 };
 
-// `change` makes the new list from the old one. Gives the old one.
+// Atomically replaces the list by `change(list)` and returns the previous one.
 template <typename Change>
 X_SLIST_HEADER ChangeList(X_SLIST_HEADER* list, Change change) {
   auto* const word = reinterpret_cast<volatile i64*>(list);

@@ -24,11 +24,11 @@ using memory::kMemoryProtectWrite;
 using memory::kMemoryProtectWriteCombine;
 
 constexpr u32 kPageSize = 0x1000;
-// Reservations begin at multiples of this.
+// The alignment of reservations.
 constexpr u32 kReservationUnit = 0x10000;
 
-// What the guest asks for. Page sizes stand in the allocation type for virtual memory, and among
-// the protection's bits for physical memory.
+// The guest's flags. A page size is part of the allocation type for virtual memory, and of the
+// protection for physical memory.
 enum AllocationType : u32 {
   kMemCommit = 0x1000,
   kMemReserve = 0x2000,
@@ -56,7 +56,7 @@ enum PageProtection : u32 {
 
 constexpr u32 kReadWrite = kMemoryProtectRead | kMemoryProtectWrite;
 
-// The heaps' flags for a protection; nothing for one that makes no sense.
+// The heaps' flags for a protection, or nothing for an invalid one.
 std::optional<u32> ToHeapProtection(u32 protect) {
   constexpr u32 kWritable =
       kPageReadWrite | kPageWriteCopy | kPageExecuteReadWrite | kPageExecuteWriteCopy;
@@ -171,7 +171,7 @@ X_STATUS NtFreeVirtualMemory_entry(MappedPtr<be_u32> base_address, MappedPtr<be_
   }
   std::optional<Range> range = RoundToUnits(*heap, *base_address, *region_size, heap->page_size());
   if (!range) return status::kUnableToFreeMemory;
-  // Without a size the whole reservation is meant, which then must begin here.
+  // A size of 0 means the whole reservation, which must then begin at this address.
   const bool whole = *region_size == 0;
   if (whole) range->size = info.allocation_size;
   if ((whole || free_type == kMemRelease) && range->address != info.allocation_base) {
@@ -246,7 +246,7 @@ X_STATUS NtQueryVirtualMemory_entry(u32 address, MappedPtr<X_MEMORY_BASIC_INFORM
 }
 QEL_EXPORT(NtQueryVirtualMemory)
 
-// Memory for devices. The addresses limit where it may lie in physical memory.
+// Memory for devices. The two limits restrict its physical address.
 u32 MmAllocatePhysicalMemoryEx_entry(u32 flags, u32 size, u32 protect, u32 lowest_address,
                                      u32 highest_address, u32 alignment) {
   const std::optional<u32> access = ToHeapProtection(protect);
@@ -329,7 +329,7 @@ u32 MmQueryAllocationSize_entry(u32 address) {
 }
 QEL_EXPORT(MmQueryAllocationSize)
 
-// Pages have 4 KB here, whatever the heaps use.
+// Counted in pages of 4 KB, whatever page sizes the heaps use.
 struct X_MM_STATISTICS {
   struct Process {
     be_u32 available_pages;
@@ -412,7 +412,7 @@ QEL_EXPORT(ExAllocatePool)
 void ExFreePool_entry(u32 address) { GetPool().Free(address); }
 QEL_EXPORT(ExFreePool)
 
-// Stacks are known by their upper end.
+// The address of a stack is its upper end.
 u32 MmCreateKernelStack_entry(u32 size, u32 debug_memory) {
   BaseHeap* const heap = GuestMemory().LookupHeapByType(false, kReservationUnit);
   u32 address;

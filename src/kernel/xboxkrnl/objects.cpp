@@ -20,8 +20,7 @@ using system::X_KERNEL_GLOBALS;
 using system::XObject;
 using system::XSymbolicLink;
 
-// Whether the object is of the kind whose record lies at the guest address `type`; 0 stands for
-// any.
+// Whether the object's type is the one described at the guest address `type`; 0 accepts any type.
 bool IsOfType(const XObject& object, u32 type) {
   static constexpr struct {
     system::X_OBJECT_TYPE X_KERNEL_GLOBALS::* record;
@@ -45,7 +44,7 @@ bool IsOfType(const XObject& object, u32 type) {
   });
 }
 
-// Guest code that knows an object by its record counts as one that has the object's handle open.
+// A pointer to an object's record counts as an open handle.
 X_STATUS GiveReference(object_ref<XObject> object, MappedPtr<be_u32> object_out) {
   const u32 record = object->GetOrCreateGuestObject();
   if (!record) return status::kNoMemory;
@@ -57,7 +56,7 @@ X_STATUS GiveReference(object_ref<XObject> object, MappedPtr<be_u32> object_out)
 }  // namespace
 
 std::string_view ObjectName(const X_ANSI_STRING* name) {
-  // Where the console's kernel keeps the names of drives.
+  // The object directory of the drives' symbolic links.
   constexpr std::string_view kDrives = "\\??\\";
   std::string_view text = Text(name);
   if (text.starts_with(kDrives)) text.remove_prefix(kDrives.size());

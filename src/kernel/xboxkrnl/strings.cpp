@@ -246,7 +246,7 @@ QEL_EXPORT(RtlUpcaseUnicodeChar)
 u32 RtlDowncaseUnicodeChar_entry(u16 c) { return Downcase(c); }
 QEL_EXPORT(RtlDowncaseUnicodeChar)
 
-// Both give how many bytes are equal before the first difference.
+// Both return the number of equal bytes before the first difference.
 
 u32 RtlCompareMemory_entry(MappedPtr<const u8> a, MappedPtr<const u8> b, u32 size) {
   const u8* const begin = a.host_address();

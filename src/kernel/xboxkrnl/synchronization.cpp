@@ -13,8 +13,8 @@
 #include "kernel/xboxkrnl/calls.h"
 #include "kernel/xboxkrnl/guest_types.h"
 
-// Events, semaphores, mutants, timers and completion ports. Calls that begin with Nt know them by
-// handle; those that begin with Ke by a record in the guest's own memory.
+// Events, semaphores, mutants, timers and completion ports. Nt functions refer to them by handle,
+// Ke functions by a record in guest memory.
 
 namespace qel::kernel::xboxkrnl {
 namespace {
@@ -27,8 +27,8 @@ using system::XMutant;
 using system::XSemaphore;
 using system::XTimer;
 
-// Makes an object and gives its handle, or opens the one that has the name already. `initialize`
-// says whether the arguments made sense.
+// Creates an object and returns its handle, or opens an existing object of that name. `initialize`
+// returns whether the arguments are valid.
 template <typename T, typename Initialize>
 X_STATUS CreateObject(MappedPtr<be_u32> handle_out,
                       const MappedPtr<X_OBJECT_ATTRIBUTES>& attributes, Initialize initialize) {
@@ -57,7 +57,7 @@ X_STATUS CreateObject(MappedPtr<be_u32> handle_out,
       *handle_out = object->handle();
       return status::kSuccess;
     }
-    // Another thread gave the name to its own object meanwhile.
+    // Another thread has registered an object under this name meanwhile.
     object->ReleaseHandle();
   }
 }

@@ -26,7 +26,7 @@ X_STATUS ExCreateThread_entry(MappedPtr<be_u32> handle_out, u32 stack_size,
   }
   const auto thread = system::make_object<XThread>(
       kernel, stack_size, xapi_thread_startup, start_address, start_context, creation_flags, true);
-  // The new thread may look for its handle where its maker keeps it.
+  // The new thread may read its handle from the creator's variable.
   StoreResult(handle_out, thread->handle());
   StoreResult(thread_id_out, thread->thread_id());
   const X_STATUS result = thread->Create();
@@ -185,7 +185,7 @@ QEL_EXPORT(KeInitializeApc)
 
 u32 KeInsertQueueApc_entry(MappedPtr<system::XAPC> apc, u32 argument1, u32 argument2,
                            u32 priority_increment) {
-  // Once it is queued, the call may be made and its record gone at any time.
+  // Once queued, the APC may run and its record be freed at any time.
   const auto thread = ObjectOf<XThread>(FromGuest<void>(apc->thread));
   if (!thread || !system::plKeInsertQueueApc(apc.host_address(), argument1, argument2,
                                              priority_increment, current_ppc_context())) {

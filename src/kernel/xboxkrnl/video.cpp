@@ -9,13 +9,13 @@
 
 #include "kernel/xboxkrnl/guest_types.h"
 
-// The video driver: what the title tells the GPU, which a plug-in emulates if there is one.
+// The video driver. Its calls are forwarded to the GPU plug-in, if there is one.
 
 namespace qel::kernel::xboxkrnl {
 namespace {
 
-// Calls `forward(graphics system)`, or says once for each caller that there is none: every lambda
-// has a type of its own, and so a `warned` of its own.
+// Calls `forward(graphics system)`, or warns that there is none. Every lambda has its own type and
+// thus its own `warned`, so each caller warns once.
 template <typename Forward>
 void ForwardToGpu(const char* name, Forward forward) {
   static std::atomic<bool> warned = false;
@@ -66,7 +66,7 @@ QEL_EXPORT(VdEnableRingBufferRPtrWriteBack)
 u32 VdIsHSIOTrainingSucceeded_entry() { return 1; }
 QEL_EXPORT(VdIsHSIOTrainingSucceeded)
 
-// No commands of the console's own are to go between the title's.
+// There are no system commands to insert between the title's.
 void VdGetSystemCommandBuffer_entry(MappedPtr<be_u32> buffer, MappedPtr<be_u32> context) {
   StoreResult(buffer, 0u);
   StoreResult(context, 0u);

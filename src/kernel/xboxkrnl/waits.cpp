@@ -12,7 +12,7 @@
 #include "kernel/xboxkrnl/guest_types.h"
 
 // Waits and delays. Each may end its thread without unwinding, so none keeps a reference on the
-// stack while it waits.
+// stack during the wait.
 
 namespace qel::kernel::xboxkrnl {
 namespace {
@@ -55,7 +55,7 @@ X_STATUS DeliverAround(u32 alertable, const u64* timeout, Wait wait) {
   }
 }
 
-// `look_up(i)` gives the object at that place, or null.
+// `look_up(i)` returns the i-th object, or null.
 template <typename LookUp>
 X_STATUS WaitForObjects(u32 count, LookUp look_up, u32 wait_type, u32 wait_reason, u32 wait_mode,
                         u32 alertable, const u64* timeout) {

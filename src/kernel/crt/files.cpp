@@ -91,7 +91,7 @@ X_STATUS OpenFile(std::string_view path, FileDisposition disposition, u32 access
   return result;
 }
 
-// Its only handle is open, and goes to the guest.
+// The object's only handle is already open, and is returned to the guest.
 object_ref<XFile> MakeFileObject(FilePtr file) {
   return XFile::Create(system::kernel_state(), file.release(), true);
 }
@@ -125,8 +125,8 @@ u32 CreateFileA_entry(GuestPath path, u32 desired_access, u32 share_mode, u32 se
   return handle;
 }
 
-// Runs `transfer(file, offset, &byte_count)` and tells its end in all the ways that the caller may
-// look for. It is over when the call returns.
+// Runs `transfer(file, offset, &byte_count)` and reports its result in every way that the caller
+// may check. The transfer is complete when the call returns.
 template <typename Transfer>
 bool RunTransfer(std::string_view name, u32 handle, MappedPtr<be_u32> byte_count_out,
                  MappedPtr<X_OVERLAPPED> overlapped, Transfer transfer) {
@@ -269,7 +269,7 @@ u32 FindFirstFileA_entry(GuestPath path, MappedPtr<X_WIN32_FIND_DATAA> data) {
     return kInvalid;
   }
   const auto search = MakeFileObject(std::move(file));
-  // By old habit this means every file, also one without a dot.
+  // A convention from DOS: this pattern also matches names without a dot.
   search->BeginSearch(pattern == "*.*" ? "*" : pattern);
   if (!FindNext(*search, data.host_address())) {
     QEL_LOG_DEBUG(log::krnl, "qelcrt_FindFirstFileA: no matches for '{}' in '{}'", pattern, folder);

@@ -8,8 +8,8 @@
 #include <qel/system/xthread.h>
 #include <qel/thread/atomic.h>
 
-// Opening, reading, writing and listing. Every transfer is over when its call returns, and is told
-// in all the ways that the caller asked for.
+// Opening, reading, writing and listing. Every transfer is complete when its call returns, and is
+// reported in every way that the caller requested.
 
 namespace qel::kernel::xboxkrnl {
 namespace {
@@ -64,7 +64,7 @@ X_STATUS OpenFile(X_OBJECT_ATTRIBUTES* attributes, u32 desired_access, FileDispo
   return status::kSuccess;
 }
 
-// How the caller of a transfer wants to hear of its end.
+// The ways in which the caller of a transfer is notified of its completion.
 struct Completion {
   u32 event_handle;
   u32 routine;
@@ -72,7 +72,7 @@ struct Completion {
   MappedPtr<X_IO_STATUS_BLOCK> io_status;
 };
 
-// Runs `transfer(file, &byte_count)` and tells its result.
+// Runs `transfer(file, &byte_count)` and reports its result.
 template <typename Transfer>
 X_STATUS RunTransfer(u32 file_handle, const Completion& completion, Transfer transfer) {
   // The lowest bits of a handle are the caller's own, as are those of a routine.
@@ -94,7 +94,8 @@ X_STATUS RunTransfer(u32 file_handle, const Completion& completion, Transfer tra
   return result;
 }
 
-// Where a transfer begins. Two numbers stand for places: the position of the file, and its end.
+// The start offset of a transfer. Two values have a special meaning: the file's position, and its
+// end.
 u64 ToOffset(const XFile& file, MappedPtr<be_u64> offset) {
   constexpr u64 kPosition = 0xFFFFFFFFFFFFFFFE;
   constexpr u64 kEnd = 0xFFFFFFFFFFFFFFFF;
@@ -108,7 +109,7 @@ u64 ToOffset(const XFile& file, MappedPtr<be_u64> offset) {
 void StoreStatus(X_IO_STATUS_BLOCK* block, X_STATUS status, u32 information) {
   if (!block) return;
   block->information = information;
-  // Last, because it says that the rest is there.
+  // Stored last, because the guest may poll it before it reads the rest.
   thread::atomic_store_release(static_cast<i32>(byte_swap(status)),
                                reinterpret_cast<volatile i32*>(&block->status));
 }

@@ -79,7 +79,7 @@ static_assert(sizeof(X_ERWLOCK) == 56);
 struct alignas(8) X_SLIST_HEADER {
   be_u32 first;
   be_u16 depth;
-  be_u16 sequence;  // incremented by every change, against the ABA problem
+  be_u16 sequence;  // incremented by every push, against the ABA problem
 };
 
 // Atomically replaces the list by `change(list)` and returns the previous one.

@@ -2,7 +2,7 @@
 
 #include <guest_xam.h>
 
-// What the game asks of the console's system library.
+// The game's use of the console's system library.
 
 typedef struct {
   u32 pressed;   // the XINPUT_* buttons that went down since the last call

@@ -1,6 +1,6 @@
 #include <guest.h>
 
-// Puts the C library in a game's image to work, whose routines the runtime replaces.
+// Exercises the C library functions in a game's image that the runtime replaces.
 
 #define HEAP_ZERO_MEMORY 8u
 void* RtlAllocateHeap(HANDLE heap, u32 flags, u32 size);
@@ -63,7 +63,7 @@ static int is_filled(const u8* data, u32 size, u8 value) {
   return size == 0;
 }
 
-// Blocks come, change their size and go, and each keeps what was written into it.
+// Allocates, resizes and frees blocks, and checks that each keeps its contents.
 static void churn_heap(void) {
   enum { BLOCKS = 500, STEPS = 100000 };
   static u8* blocks[BLOCKS];
@@ -145,7 +145,7 @@ static void keep_files(void) {
 
 static void* fibers[2];
 
-// Each gives way to the other after every line, and goes back to the main fiber with its end.
+// Both fibers yield to each other after every line, and switch to the main fiber at their end.
 void speak(u32 self) {
   for (u32 line = 1; line <= 3; ++line) {
     DbgPrint("fiber %u says line %u", self, line, 0, 0);

@@ -1,6 +1,7 @@
 #include <guest.h>
 
-// Loads a library, calls it and unloads it, twice. The second time it begins anew.
+// Loads a library, calls it and unloads it, twice. The second time its variables have their initial
+// values again.
 
 static char text[] = "3 * 5 + 1 = 00";
 

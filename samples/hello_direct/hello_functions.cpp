@@ -2,8 +2,8 @@
 
 #include "hello_pch.h"
 
-// A guest program as the recompiler writes it: its only function calls the function whose address
-// it is given, with a text of its image.
+// A guest program in the form of the recompiler's output: its only function calls the function
+// whose address it receives, with a text from its image.
 
 QEL_EXTERN(__imp__PrintText);
 

@@ -24,7 +24,7 @@ constexpr u32 kTextAddress = 0x82000400;
 constexpr u32 kPrintText = 0x82010040;
 constexpr u32 kStackSize = 0x10000;
 
-// Stands for the loader, which brings the image into memory.
+// Replaces the loader: copies the image into guest memory.
 bool LoadImage(qel::memory::Memory& memory) {
   using namespace qel::memory;
   if (!memory.LookupHeap(QEL_IMAGE_BASE)

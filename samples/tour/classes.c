@@ -1,8 +1,8 @@
 #include "tour.h"
 
-// Classes as the console's compiler lays them out: in front of an object's table of functions
-// stands the address of a record that leads to the name of its class. Nothing else leads to these
-// functions.
+// Classes in the layout of the console's compiler: an object's virtual function table is preceded
+// by the address of its type information, which leads to the class's name. These functions are
+// reachable only through the tables.
 
 typedef struct {
   void* functions;

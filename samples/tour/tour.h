@@ -2,7 +2,7 @@
 
 #include <guest.h>
 
-// What a game asks of its console, one source file for each. All of them say what they see.
+// The parts of the tour, one source file each. They print their results.
 
 void show_registers(void);
 void show_vectors(void);

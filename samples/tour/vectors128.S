@@ -1,6 +1,6 @@
 #include "vx128.inc"
 
-/* Multiplies a vector that may lie anywhere with a matrix. */
+/* Multiplies a vector, at any alignment, with a matrix. */
 .globl transform
 .type transform,@function
 transform:

@@ -1,7 +1,7 @@
 #include <guest.h>
 
-// The game comes to an instruction that cannot be recompiled. That ends it, but first it may clean
-// up.
+// The game reaches an instruction that cannot be recompiled. That ends it, after its exception
+// handlers have cleaned up.
 
 // In guarded.S.
 int guarded_call(int (*function)(int), int value);

@@ -1,5 +1,5 @@
-// What the Direct3D 12 layer adds to recording a draw whose two root constant buffers have changed.
-// Nothing is executed.
+// The cost of the Direct3D 12 layer in recording a draw whose two root constant buffers have
+// changed. Nothing is executed.
 
 #include "gpu_draws.h"
 

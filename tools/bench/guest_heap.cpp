@@ -58,7 +58,7 @@ std::vector<Step> MakeSteps(u32 live_blocks) {
   return steps;
 }
 
-// Replaces one of the live blocks at each step; gives the time of one replacement.
+// Replaces one of the live blocks at each step, and returns the average time of a replacement.
 template <typename Heap>
 double MeasureSteps(const std::vector<Step>& steps, u32 live_blocks) {
   Heap heap;

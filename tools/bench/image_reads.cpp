@@ -11,7 +11,7 @@
 
 namespace qel::bench {
 
-// Reads one large file from start to end out of each kind of image, and as it lies on the host.
+// Reads one large file sequentially from each kind of image, and directly from the host.
 void image_reads() {
   constexpr u64 kSize = 64 << 20;
   std::vector<u8> buffer(64 << 10);
@@ -29,8 +29,8 @@ void image_reads() {
   Print("64 MB from the host", host_time);
 
   const auto measure = [&](const char* what, filesystem::Device& device, const char* image) {
-    // As a copy program writes it: the host keeps files in memory in the pieces that they were
-    // written in.
+    // Rewritten in the way that a copy program does it: the size of the writes determines how the
+    // host caches the file.
     dir.Write(image, test::ReadAll(dir.path() / image));
     filesystem::File* file;
     std::ignore = device.Initialize();

@@ -1,5 +1,5 @@
-// qelbench measures what the runtime promises to do fast: all benchmarks, or those whose names
-// begin with an argument.
+// qelbench measures the performance-critical operations of the runtime: all benchmarks, or those
+// whose names begin with an argument.
 
 #include <fmt/core.h>
 

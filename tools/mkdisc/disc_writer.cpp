@@ -62,8 +62,8 @@ class DiscWriter {
     return Place(std::move(block));
   }
 
-  // Adds the records as a tree that is read in their order, and gives its top record's place in
-  // 4-byte units.
+  // Adds the records as a tree whose in-order traversal yields their order, and returns the root's
+  // offset in units of 4 bytes.
   u16 PlaceRecords(std::string& block, std::span<const Record> records) {
     if (records.empty()) return 0;
     const std::size_t middle =

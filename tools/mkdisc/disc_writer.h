@@ -15,7 +15,7 @@ struct DiscNode {
   std::string data;
   std::vector<DiscNode> children = {};
   u8 attributes = 0x80;  // 0x10 makes it a folder
-  u32 sector = 0;        // where a file's data shall lie; 0 takes the next free sector
+  u32 sector = 0;        // the sector of a file's data; 0 selects the next free one
 };
 
 inline DiscNode DiscFolder(std::string name, std::vector<DiscNode> children) {
@@ -33,7 +33,7 @@ enum class RecordTree { kBalanced, kChain };
 
 DiscSectors LayDisc(const std::vector<DiscNode>& root, RecordTree shape = RecordTree::kBalanced);
 
-// Writes the sectors to a host file, behind `game_offset` bytes of other content.
+// Writes the sectors to a host file, after `game_offset` bytes of other content.
 void WriteDisc(const std::filesystem::path& image, const DiscSectors& sectors, u64 game_offset = 0);
 
 }  // namespace qel::mkdisc

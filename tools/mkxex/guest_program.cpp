@@ -72,7 +72,7 @@ class ElfFile {
   std::vector<elf_section> sections_;
 };
 
-// The image begins on a unit of its own, with room for the header in front of the first section.
+// The image begins at a multiple of 64 KB, with room for the header before the first section.
 u32 FindBase(const ElfFile& elf) {
   u32 lowest = elf.entry_point();
   for (const elf_section& section : elf.sections()) {
@@ -96,7 +96,7 @@ void PlaceSections(const ElfFile& elf, ImageBuilder& image) {
   }
 }
 
-// The thunks stand at the end of the code.
+// The import thunks are at the end of the code.
 std::vector<u32> FindThunks(const ElfFile& elf) {
   std::vector<u32> thunks;
   const elf_section* code = elf.Find(".text");
@@ -186,7 +186,7 @@ std::map<u32, Export> ReadExports(const ElfFile& elf) {
   return exports;
 }
 
-// The table by ordinal, and behind it the one by name.
+// The table of ordinals, followed by the table of names.
 void AddExports(const std::map<u32, Export>& exports, ImageBuilder& image, GuestProgram& program) {
   if (exports.empty()) return;
   const u32 first = exports.begin()->first;
@@ -231,7 +231,7 @@ void AddExports(const std::map<u32, Export>& exports, ImageBuilder& image, Guest
                              static_cast<u32>(table.size()) - by_name};
 }
 
-// What the program brings in sections of its own.
+// Resources that the program contains in sections of its own.
 std::vector<ResourceFile> ReadResources(const ElfFile& elf) {
   constexpr std::string_view kPrefix = ".resource.";
   std::vector<ResourceFile> resources;

@@ -17,7 +17,7 @@ struct ResourceFile {
   Bytes data;
 };
 
-// A program as it will lie in guest memory, with what the container says of it.
+// A program as it is loaded into guest memory, and its properties in the container.
 struct GuestProgram {
   u32 base = 0;
   u32 entry_point = 0;
@@ -30,14 +30,14 @@ struct GuestProgram {
   std::optional<runtime::xex2_opt_exports_by_name> exports_by_name;
 };
 
-// Makes a program of a linked ELF file. It takes the sections where they lie, so the linker leaves
-// 4 KB free at the start for the header that goes there, and adds:
-//   .pdata   the table of functions, unless the program brings one
-//   .edata   the exports, from the records that GUEST_EXPORT leaves
-//   and one section for each resource, also for those that the program holds in `.resource.NAME`.
-// The section .guarded names the functions with exception handlers: the address of each, and the
+// Converts a linked ELF file. Sections keep their addresses, so the linker must leave 4 KB at the
+// start for the program header. It adds:
+//   .pdata   the function table, unless the program contains one
+//   .edata   the exports, from the records of GUEST_EXPORT
+// and a section for each resource, including those that the program contains in `.resource.NAME`.
+// The section .guarded lists the functions with exception handlers: the address of each, and the
 // length of its prolog in instructions.
-// Throws std::runtime_error for what cannot become a program.
+// Throws std::runtime_error for a file that cannot be converted.
 GuestProgram MakeProgram(std::span<const u8> elf, const std::vector<ResourceFile>& resources);
 
 }  // namespace qel::mkxex

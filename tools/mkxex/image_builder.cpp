@@ -14,7 +14,7 @@ using namespace runtime;
 
 constexpr u32 kPageSize = 0x1000;
 constexpr u32 kImageUnit = 0x10000;
-// Always the same, so that equal sources give equal images.
+// Constant, so that equal sources produce equal images.
 constexpr u32 kTimeStamp = 1704067200;  // 2024-01-01
 
 }  // namespace

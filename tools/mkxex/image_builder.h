@@ -9,8 +9,7 @@
 
 namespace qel::mkxex {
 
-// Lays sections out in memory and puts the program header in front of them. All addresses are the
-// guest's.
+// Lays sections out in memory, after the program header. All addresses are guest addresses.
 class ImageBuilder {
  public:
   static constexpr u32 kHeaderSize = 0x1000;
@@ -20,7 +19,7 @@ class ImageBuilder {
   // Bytes that the section has beyond the data are zeros.
   void Place(std::string_view name, u32 address, std::span<const u8> data, u32 size,
              u32 characteristics);
-  // Places read-only data behind everything else and gives its address.
+  // Appends a read-only section and returns its address.
   u32 Append(std::string_view name, std::span<const u8> data);
   u32 next_address() const;
 

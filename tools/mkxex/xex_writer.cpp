@@ -25,7 +25,7 @@ constexpr u32 kHeaderUnit = 0x1000;
 
 void PadTo(Bytes& bytes, std::size_t unit) { bytes.resize(round_up(bytes.size(), unit)); }
 
-// Records that carry their length begin with it.
+// Stores the record's size at its beginning, for records that contain it.
 void SetSize(Bytes& record, std::size_t offset = 0) {
   const be_u32 size = record.size() - offset;
   std::memcpy(record.data() + offset, &size, sizeof(size));
@@ -73,7 +73,8 @@ Bytes MakeResources(const GuestProgram& program) {
   return record;
 }
 
-// The image as it stands in the file, and the rest of the record that says how to read it.
+// The image as stored in the file, and the part of the format record that describes its
+// compression.
 struct Packed {
   Bytes data;
   Bytes description;
@@ -109,7 +110,7 @@ Packed PackNormal(std::span<const u8> image) {
   constexpr std::size_t kPiecesInBlock = 2;
   const Bytes stream = StoreAsLzx(image);
 
-  // Each block begins with the digest of the next one, so the last comes first.
+  // Each block begins with the digest of the next one, so they are written in reverse order.
   std::vector<Bytes> blocks;
   xex2_block_info next{};
   const std::size_t block_size = kPieceSize * kPiecesInBlock;
@@ -184,7 +185,7 @@ Bytes WriteXex(const GuestProgram& program, const XexOptions& options) {
   return WriteContainer(records, options.module_flags, security, packed.data);
 }
 
-// The records stand behind the directory that lists them, and the security record comes last.
+// The records follow the directory that lists them, and the security record comes last.
 Bytes WriteContainer(const std::map<xex2_header_keys, Bytes>& records, u32 module_flags,
                      const xex2_security_info& security, std::span<const u8> data) {
   Bytes directory;

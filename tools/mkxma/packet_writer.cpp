@@ -11,7 +11,7 @@ using namespace audio::xma;
 
 constexpr u32 kMaxFramesPerPacket = 63;
 
-// Ones read as a frame length that means "no frame".
+// A frame length of all ones means "no frame".
 void PadToPacketEnd(BitString& payloads) {
   while (payloads.size() % kPayloadBits) payloads.Append("1");
 }

@@ -51,9 +51,9 @@ OptionKind FindOption(const std::string& list, const std::string& option) {
   return OptionKind::kUnknown;
 }
 
-// Takes the command and the options that it or every command knows out of the command line. The
-// rest is for the configuration variables, which would keep unknown options for variables that
-// register late.
+// Removes the command and the options that it or every command accepts from the command line. The
+// rest is parsed as configuration variables, which would accept any option for variables that
+// register later.
 const Command* TakeOwnArguments(std::vector<char*>& line, Arguments& taken) {
   const Command* command = nullptr;
   std::vector<char*> rest = {line[0]};

@@ -143,9 +143,9 @@ struct Token {
   }
 };
 
-// Threads take and give back three tokens at a time, for as long as told. A thread that does not
-// get them although everybody gives them back has lost its wake-up; a token with two holders has
-// woken one too many.
+// Threads acquire and release three tokens at a time. A thread that never acquires them although
+// all others release theirs has lost a wake-up; a token with two owners was acquired once too
+// often.
 class Stress {
  public:
   Stress() {

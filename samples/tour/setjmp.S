@@ -1,5 +1,5 @@
-/* The game's own setjmp and longjmp. What is recompiled never runs them: tour.toml says where they lie, so the host's
-   take their place. They come first in the code, which keeps these addresses. */
+/* The game's own setjmp and longjmp. Recompiled code never runs them: tour.toml contains their addresses, so the
+   host's functions replace them. They are first in the code, which keeps these addresses stable. */
 
 .section .text.entry,"ax",@progbits
 .globl setjmp, longjmp

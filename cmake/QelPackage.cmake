@@ -1,5 +1,6 @@
-# The SDK as games find it: with find_package(qelvane) in an installed tree, or in this build folder by qelvane_DIR; or
-# through add_subdirectory of this source tree. All three give the same targets and functions.
+# The SDK's package for games: by find_package(qelvane) in an installed tree, or in this build
+# folder by qelvane_DIR; or by add_subdirectory of this source tree. All three provide the same
+# targets and functions.
 
 include(CMakePackageConfigHelpers)
 include(GNUInstallDirs)

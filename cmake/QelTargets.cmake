@@ -34,7 +34,7 @@ endif()
 if(QEL_SANITIZE)
   target_compile_options(qel_options INTERFACE -fsanitize=address,undefined -fno-sanitize=vptr,alignment
     -fno-sanitize-recover=undefined -O1 -gline-tables-only)
-  # The sanitizers' library lies in the compiler's own folder.
+  # The sanitizers' library is in the compiler's own folder.
   execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=libclang_rt.asan-x86_64.so
     OUTPUT_VARIABLE sanitizer_library OUTPUT_STRIP_TRAILING_WHITESPACE)
   cmake_path(GET sanitizer_library PARENT_PATH sanitizer_folder)

@@ -17,8 +17,8 @@ struct Death {
   std::string errors;
 };
 
-// Runs code that should end the program, in a child process, and gives the signal that ended it and
-// what it wrote to standard error.
+// Runs code that should end the program in a child process, and returns the signal that ended it
+// and its standard error.
 template <typename Code>
 Death RunToDeath(Code code) {
   int pipe[2];

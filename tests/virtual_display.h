@@ -91,7 +91,7 @@ class VirtualDisplay {
   // Runs xdotool with arguments in the shell's syntax, and returns what it printed.
   std::string Xdotool(const std::string& arguments) const;
   void Click(int x, int y, int button = 1) const;
-  // Waits for the window with this title, gives it the keyboard, and returns its id.
+  // Waits for the window with this title, sets the keyboard focus to it, and returns its id.
   std::string WaitForWindow(const std::string& title) const;
 
   Screenshot Capture() const;

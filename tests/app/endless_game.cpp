@@ -29,7 +29,7 @@ const PPCImageInfo kImage = {.code_base = kEntry,
                              .image_size = 0x40000,
                              .func_mappings = kFunctions};
 
-// Logs its first frame and the achievements that it is told of.
+// Logs its first frame and the achievements that it receives.
 class ReportingDialog final : public ui::AchievementNotificationDialog {
  public:
   ReportingDialog(ui::ImGuiDrawer* drawer, const char* name)

@@ -103,7 +103,7 @@ TEST_CASE_METHOD(Fixture, "the audio callback returns a permit for each frame it
 TEST_CASE_METHOD(Fixture, "a stereo device gets a stereo stream") {
   SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "dummy", SDL_HINT_OVERRIDE);
   REQUIRE(sdl::InitAudioSubsystem());
-  // The dummy device takes the format of whoever opens it first.
+  // The dummy device keeps the format of the first open call.
   const SDL_AudioSpec stereo = {SDL_AUDIO_F32LE, 2, 48000};
   const SDL_AudioDeviceID device = SDL_OpenAudioDevice(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &stereo);
   const test::CapturedLog log;

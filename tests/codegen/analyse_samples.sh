@@ -1,6 +1,6 @@
 #!/bin/sh
-# analyse_samples.sh QELPROBE FOLDER: the analysis finds as many functions in every guest program of the folder as its
-# symbols name, and in the demo exactly what stands in its listing.
+# analyse_samples.sh QELPROBE FOLDER: the analysis finds as many functions in every guest program of
+# the folder as its symbol table names, and in the demo exactly those of its listing.
 set -eu
 root=$(cd "$(dirname "$0")/../.." && pwd)
 . "$root/scripts/env"

@@ -137,7 +137,7 @@ TEST_CASE("Operands left out of the text keep their place") {
   CHECK(negation.operands == std::array<u32, kMaxOperands>{3, 4, 0});
 }
 
-// A row that stands behind a more general one would never be found.
+// A row after a more general one would never match.
 TEST_CASE("Every instruction of the table can be met") {
   for (const Opcode& opcode : AllOpcodes()) {
     bool met = false;

@@ -17,8 +17,8 @@ inline constexpr u32 kStart = 0x82010000;
 inline constexpr u32 kSize = 0x100;
 inline constexpr u32 kOther = 0x82020000;
 
-// Emission of instructions in a function at kStart whose one block covers all of it. Another
-// function stands at kOther.
+// Emission of instructions in a function at kStart, which consists of one block. There is another
+// function at kOther.
 class Emission {
  public:
   RecompilerConfig config;

@@ -188,7 +188,7 @@ TEST_CASE("accesses that may reach a device register go through its handler") {
            Step{0x7D4B5378, true},   // mr r11,r10
            Step{0x7C8B2378, false},  // mr r11,r4
            Step{0x658B7FEA, true},   // oris r11,r12,0x7FEA
-           Step{0x658B1234, true},   // oris r11,r12,0x1234 tells nothing
+           Step{0x658B1234, true},   // oris r11,r12,0x1234 is no device address
            Step{0x3D607FD0, false},  // lis r11,0x7FD0
        }) {
     emission.EmitBefore(kNop, step.word);

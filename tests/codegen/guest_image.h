@@ -8,7 +8,7 @@
 
 namespace qel::codegen {
 
-// Words as they lie in guest memory.
+// Words in the guest's byte order.
 inline std::vector<u8> GuestBytes(const std::vector<u32>& words) {
   std::vector<u8> bytes;
   for (u32 word : words) {

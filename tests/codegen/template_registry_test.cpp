@@ -99,7 +99,7 @@ TEST_CASE("a broken override is reported with its path") {
   SECTION("include") { dir.Write("codegen/init_h.inja", "{% include \"codegen/x\" %}"); }
   SECTION("unreadable") {
     std::filesystem::create_directory(dir.path() / "codegen");
-    std::filesystem::create_symlink("/proc/self/mem", file);  // Opens, but gives no first byte.
+    std::filesystem::create_symlink("/proc/self/mem", file);  // Can be opened, but not read.
   }
   const TemplateError error = Error([&] { TemplateRegistry().loadOverrides(dir.path()); });
   CHECK(error.template_id == "codegen/init_h");
@@ -118,8 +118,8 @@ TEST_CASE("the support header begins with the configuration") {
             .contains("\n\n#define QEL_CONFIG_SKIP_LR\n#define QEL_CONFIG_CR_AS_LOCAL\n\n#define"));
 }
 
-// Functions below the code, such as replaced ones, have no place in the dispatch table; imports
-// have one wherever they lie.
+// Functions below the code, such as replaced ones, have no slot in the dispatch table; imports
+// always have one.
 TEST_CASE("only functions with a place in the dispatch table are registered") {
   json module = kModule;
   module["functions"] = {

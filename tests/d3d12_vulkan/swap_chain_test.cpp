@@ -8,7 +8,7 @@
 namespace qel::test {
 namespace {
 
-// SDL's offscreen driver gives a headless Vulkan surface, so no display is needed.
+// SDL's offscreen driver creates a headless Vulkan surface, so no display is needed.
 struct OffscreenWindow {
   OffscreenWindow() {
     SDL_SetHintWithPriority(SDL_HINT_VIDEO_DRIVER, "offscreen", SDL_HINT_OVERRIDE);

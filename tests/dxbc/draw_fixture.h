@@ -34,7 +34,7 @@ class DrawFixture {
   }
 
   // `registers` has all output registers of the first vertex, then those of the next. A test may
-  // change the public members before this. A multisampled target gives no picture.
+  // change the public members before this. For a multisampled target the picture is empty.
   Picture Draw(D3D_PRIMITIVE_TOPOLOGY topology, const graphics::dxbc::Signature& vertex_outputs,
                const std::vector<Float4>& registers, const TestShader& pixel_shader) {
     namespace util = ui::d3d12::util;

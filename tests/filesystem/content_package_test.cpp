@@ -99,7 +99,7 @@ TEST_CASE("a damaged package is refused or its files end where the damage begins
       CHECK((test::ReadFile(device, "a") == a.substr(0, damage.size_of_a)));
   }
 
-  // A copy that broke off gives no bytes of other blocks.
+  // A truncated copy returns no bytes of other blocks.
   StfsContainerDevice cut("", dir.Write("cut", sound.substr(0, kRecords + 2 * kBlock + 100)));
   REQUIRE(cut.Initialize());
   CHECK((test::ReadFile(cut, "a") == a.substr(0, kBlock + 100)));

@@ -11,8 +11,8 @@
 
 namespace qel::test {
 
-// What reading the file gives from an offset on, in pieces of an odd size; nothing when the path
-// leads nowhere.
+// Reads the file from an offset on, in pieces of an odd size. Returns nothing when the path does
+// not exist.
 inline std::optional<std::string> ReadFile(filesystem::Device& device, std::string_view path,
                                            u64 offset = 0) {
   filesystem::Entry* entry = device.ResolvePath(path);

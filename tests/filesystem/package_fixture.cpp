@@ -38,8 +38,8 @@ std::string PackageHeader(const char* magic, u32 header_size, u32 data_files, u3
   return header;
 }
 
-// Where every block and every table of a volume lies, in blocks from the volume's start: found by
-// laying them down one after another, each table just before the first block that it is needed for.
+// The position of every block and table of a volume, in blocks from the volume's start. They are
+// placed one after another, each table directly before the first block that needs it.
 struct VolumeMap {
   std::vector<u64> blocks;
   std::vector<u64> tables[3];

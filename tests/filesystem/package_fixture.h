@@ -18,8 +18,8 @@ struct PackageEntry {
   std::string name;
   std::string data;
   bool folder = false;
-  u16 parent = 0xFFFF;           // index of the folder it lies in; 0xFFFF is the root
-  std::vector<u32> blocks = {};  // where the data lies; empty takes the next free blocks
+  u16 parent = 0xFFFF;           // index of its folder; 0xFFFF is the root
+  std::vector<u32> blocks = {};  // the blocks of the data; empty takes the next free blocks
 };
 
 struct StfsPackage {

@@ -83,7 +83,7 @@ class DamagedFile {
   }
 
   const std::string sound_;
-  std::vector<std::size_t> lines_;  // Where something lies.
+  std::vector<std::size_t> lines_;  // Offsets of the lines that are not all zeros.
   std::vector<Range> changed_;
   const int file_ = ::memfd_create("damaged", 0);
 };

@@ -1,5 +1,5 @@
-// Any words must give a translation or an error, and the graphics layer must turn every translation
-// that succeeds into valid SPIR-V.
+// Any words must produce a translation or an error, and the graphics layer must turn every
+// successful translation into valid SPIR-V.
 
 #include <qel/log_config.h>
 

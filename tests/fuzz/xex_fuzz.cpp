@@ -30,8 +30,7 @@ struct Guest {
   FunctionDispatcher dispatcher{&memory, &exports};
 };
 
-// Programs come to lie everywhere, so now and then fresh memory takes the place of what they
-// touched.
+// Programs are loaded at any address, so the guest's memory is replaced regularly.
 Guest& CurrentGuest() {
   constexpr u32 kRunsPerGuest = 1000;
   static std::optional<Guest> guest;

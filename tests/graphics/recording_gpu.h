@@ -104,8 +104,8 @@ class RecordingCommandProcessor : public CommandProcessor {
   using CommandProcessor::gamma_ramp;
   using CommandProcessor::ReadRegister;
 
-  // For a processor that was not initialized: executes on the calling thread, and gives up any
-  // wait.
+  // For a processor that was not initialized: executes on the calling thread, and ends every wait
+  // at once.
   void ExecuteWithoutWaiting(u32 guest_address, u32 count) {
     worker_running_ = false;
     ExecutePacket(guest_address, count);

@@ -26,7 +26,7 @@ test_load:
   #_ REGISTER_OUT r16 0x94939291
   #_ REGISTER_OUT r17 0xFFFFFFFF91929394
 
-# Register 0 as a base stands for the value 0.
+# Register 0 as a base means the value 0.
 test_base_register_0:
   #_ REGISTER_IN r0 0x1000
   #_ REGISTER_IN r4 0x20010
@@ -124,7 +124,7 @@ test_doubleword_reservation:
   #_ REGISTER_OUT cr 0x20000000
   #_ MEMORY_OUT 20098 11 22 33 44 55 66 77 88
 
-# Clears the 32 bytes that the address lies in.
+# Clears the 32-byte cache block that contains the address.
 test_clear_cache_block:
   #_ REGISTER_IN r4 0x200C5
   #_ MEMORY_IN 200BF 01 02

@@ -16,7 +16,7 @@ test_rotate_word:
   #_ REGISTER_OUT r9 0xFFFFFFFFFFFF78FF
   #_ REGISTER_OUT r10 0x78
 
-# A mask that wraps around takes in the upper word, where the rotated word stands a second time.
+# A mask that wraps around includes the upper word, which holds a copy of the rotated word.
 test_rotate_word_under_wrapping_mask:
   #_ REGISTER_IN r3 0x12345678
   #_ REGISTER_IN r5 0

@@ -88,7 +88,7 @@ test_compare:
   #_ REGISTER_OUT r4 0
   #_ REGISTER_OUT r5 0x20
 
-# Whether each number lies between the bound and its negative: above, below, inside, on the edge.
+# Whether each number is between the bound and its negative: above, below, inside, on the edge.
 test_compare_bounds:
   #_ REGISTER_IN v1 [40400000, C0400000, 3F800000, C0000000]
   #_ REGISTER_IN v2 [40000000, 40000000, 40000000, 40000000]

@@ -1,4 +1,4 @@
-# Each lane stands at another end of a range.
+# Each lane has another extreme value.
 test_bytes:
   #_ REGISTER_IN v1 [7F80FF00, 7F80FF00, 7F80FF00, 7F80FF00]
   #_ REGISTER_IN v2 [01FF01FF, 01FF01FF, 01FF01FF, 01FF01FF]
@@ -132,7 +132,7 @@ test_compare:
   #_ REGISTER_OUT v11 [FFFFFFFF, FFFFFFFF, FFFFFFFF, 00000000]
   #_ REGISTER_OUT v12 [FFFFFFFF, 00000000, 00000000, 00000000]
 
-# The record forms tell whether all lanes hold, none or some.
+# The record forms report whether the comparison is true for all lanes, none or some.
 test_compare_record:
   #_ REGISTER_IN v1 [00000001, 00000002, 00000003, 00000004]
   #_ REGISTER_IN v2 [00000001, 00000000, 00000000, 00000000]

@@ -36,7 +36,7 @@ test_store_element:
   blr
   #_ MEMORY_OUT 20220 FF FF FF 03 FF FF 06 07 08 09 0A 0B FF FF FF FF
 
-# v0 to v15: from each address in a block to the block's end. v16 to v31: what lies before it.
+# v0 to v15: from each address in a block to the block's end. v16 to v31: the bytes before it.
 test_load_left_and_right:
   #_ REGISTER_IN r4 0x20230
   #_ MEMORY_IN 20230 A0 A1 A2 A3 A4 A5 A6 A7 A8 A9 AA AB AC AD AE AF
@@ -81,7 +81,7 @@ test_load_left_and_right:
   #_ REGISTER_OUT v30 [0000A0A1, A2A3A4A5, A6A7A8A9, AAABACAD]
   #_ REGISTER_OUT v31 [00A0A1A2, A3A4A5A6, A7A8A9AA, ABACADAE]
 
-# Nothing lies before an aligned address, and the load must not look there.
+# No bytes precede an aligned address, and the load must not access them.
 test_load_right_without_memory:
   #_ REGISTER_IN r4 0x10010000
   #_ REGISTER_IN v1 [FFFFFFFF, FFFFFFFF, FFFFFFFF, FFFFFFFF]

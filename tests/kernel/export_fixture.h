@@ -48,8 +48,8 @@ struct ExportFixture {
     thread->ReleaseHandle();
   }
 
-  // Gives r3. Arguments are numbers, or what New and its relatives gave. Several threads may call
-  // at once, so nothing here may ask Catch.
+  // Returns r3. Arguments are numbers, or results of New and its relatives. Several threads may
+  // call it at once, so it must not use Catch's macros.
   template <typename... Args>
   u64 Call(const std::string& name, const Args&... args) {
     PPCFunc* const function = ppc::FindPPCFuncByName(("__imp__" + name).c_str());

@@ -244,7 +244,7 @@ TEST_CASE_METHOD(Fixture, "the end of a transfer is told in every way that was a
     CHECK(Call("NtRemoveIoCompletion", *port, packet, packet + 4, packet + 8, now) == 0);
     const be_u32* const words = packet.host_address();
     CHECK((words[0] == 5 && words[1] == 77 && words[2] == 0 && words[3] == 4));
-    // Who gives nothing to know the transfer by gets no packet.
+    // Without a context to identify the transfer, no packet is queued.
     CHECK(Call("NtReadFile", *handle, 0, 0, 0, block, NewArray<char>(4), 4, now) == 0);
     CHECK(Call("NtRemoveIoCompletion", *port, packet, 0, 0, now) == status::kTimeout);
   });

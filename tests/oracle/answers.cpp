@@ -119,13 +119,14 @@ const Opcode* FindTwin(const Trial& trial) {
   return &*twin;
 }
 
-// A trial as an emulator can take it. Its vector registers from 0 on stand for `registers`.
+// A trial in the form in which an emulator can run it. Its vector registers from 0 on hold the
+// values of `registers`.
 struct Question {
   Words words;
   GuestState before;
   std::vector<u32> registers;
 
-  // Which register stands for one of the console's.
+  // The emulator's register for one of the console's.
   u32 StandIn(u32 number) {
     const auto known = std::ranges::find(registers, number);
     const u32 index = static_cast<u32>(known - registers.begin());

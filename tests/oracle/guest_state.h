@@ -23,11 +23,11 @@ struct GuestVector {
   bool operator==(const GuestVector&) const = default;
 };
 
-// Where GuestState lies in guest memory. r1 always holds this address, so no instruction names it.
+// The guest address of GuestState. r1 always contains it, so no instruction uses r1.
 inline constexpr u32 kStateAddress = 0x10000000;
 
-// The registers of a guest thread and a little memory, as they lie in guest memory. runner.S knows
-// the layout.
+// The registers of a guest thread and a little memory, in the guest's layout. runner.S depends on
+// it.
 struct GuestState {
   std::array<u8, 128> memory;
   std::array<be_u64, 32> r;

@@ -9,7 +9,7 @@ void ForEachRegister(Context& context, State& state, Function function) {
   static_assert(offsetof(PPCContext, f31) == offsetof(PPCContext, f0) + 31 * sizeof(PPCRegister));
   static_assert(offsetof(PPCContext, v127) ==
                 offsetof(PPCContext, v0) + 127 * sizeof(PPCVRegister));
-  auto* const r = &context.r3;  // It stands before r0.
+  auto* const r = &context.r3;  // It precedes r0.
   for (int i = 0; i < 32; ++i) function(r[i == 3 ? 0 : i < 3 ? i + 1 : i].u64, state.r[i]);
   for (int i = 0; i < 32; ++i) function((&context.f0)[i].u64, state.f[i]);
   function(context.lr, state.lr);

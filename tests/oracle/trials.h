@@ -6,7 +6,8 @@
 #include "codegen/opcode_table.h"
 #include "oracle/guest_state.h"
 
-// What the oracle tries an instruction on. The same index and seed always give the same trial.
+// The instructions and inputs of the oracle's trials. The same index and seed always produce the
+// same trial.
 namespace qel::oracle {
 
 // The name without the dot of a record form.
@@ -18,7 +19,7 @@ std::string_view ReasonToSkip(const codegen::Opcode& opcode);
 // How many words an instruction is tried as, for the golden results.
 int WordCount(const codegen::Opcode& opcode);
 
-// The instruction stands last, behind what it needs before it. Unused places hold a nop.
+// The instruction is last, after those that prepare its operands. Unused words are nops.
 using Words = std::array<u32, 2>;
 inline constexpr u32 kNop = 0x60000000;
 

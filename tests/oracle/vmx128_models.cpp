@@ -64,8 +64,8 @@ i32 SignedField(u64 packed, int lowest_bit, int bits) {
   return static_cast<i32>(static_cast<i64>(packed << (64 - bits - lowest_bit)) >> (64 - bits));
 }
 
-// The part of an unaligned vector that lies in the block of its first or of its last byte. The
-// block is the 16 aligned bytes around the address, `offset` the address's place in it.
+// The part of an unaligned vector in the block of its first or of its last byte. The block is the
+// 16 aligned bytes around the address, `offset` the address's offset in it.
 GuestVector LoadLeft(std::span<const u8, 16> block, int offset) {
   GuestVector result{};
   std::copy(block.begin() + offset, block.end(), result.bytes.begin());
@@ -200,7 +200,7 @@ GuestVector Unpack(const GuestVector& source, PackedFormat format) {
     case PackedFormat::kShort2:
       return vector(from_short(6), from_short(7), 0, 1);
     case PackedFormat::kPacked32: {
-      // The lowest number of the first field stands for none.
+      // The lowest value of the first field means that there is none.
       const i32 first = SignedField(word, 0, 10);
       return vector(first == -512 ? std::bit_cast<float>(0x7FC00000) : PlusThree(first),
                     PlusThree(SignedField(word, 10, 10)), PlusThree(SignedField(word, 20, 10)),

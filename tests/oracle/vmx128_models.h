@@ -5,8 +5,8 @@
 
 namespace qel::oracle {
 
-// Executes a vector instruction that only this console has, told plainly in the guest's byte order,
-// since no emulator can be asked about it. Returns false for an instruction that has no model.
+// Executes a vector instruction that only this console has, and that no emulator implements, by a
+// plain model in the guest's byte order. Returns false for an instruction without a model.
 bool AnswerByModel(const codegen::Opcode& opcode, u32 word, GuestState& state);
 
 }  // namespace qel::oracle

@@ -41,7 +41,7 @@ bool HasEmitter(const Words& words) { return !EmitFunction(words).contains("QEL_
 
 std::string WriteFunctions(u64 seed) {
   std::string functions, table;
-  std::set<Words> written;  // Two draws may give the same words.
+  std::set<Words> written;  // Two draws may result in the same words.
   for (const codegen::Opcode& opcode : codegen::AllOpcodes()) {
     if (!ReasonToSkip(opcode).empty()) continue;
     for (int i = 0; i < WordCount(opcode); ++i) {

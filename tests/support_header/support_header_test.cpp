@@ -70,7 +70,7 @@ TEST_CASE_METHOD(GeneratedCode, "indirect calls read the module's own table, the
   CHECK(ctx.r3.u64 == 1);
   CHECK(ctx.last_indirect_target == 0);
 
-  // Another module, whose table lies behind its own image.
+  // Another module, whose table follows its own image.
   constexpr u32 kOther = 0x84000000;
   REQUIRE(dispatcher.InitializeFunctionTable(kOther, 0x1000, kOther, 0x10000, false));
   REQUIRE(dispatcher.SetFunction(kOther, ReturnAddress));

@@ -59,7 +59,7 @@ TEST_CASE_METHOD(Fixture, "a record that the title made stays the title's") {
   const u32 changes = AddFunction(
       [](PPCContext& ctx, u8* base) { *memory::GuestPtr<be_u32*>(base, ctx.r5.u32) = 100; });
   const u32 rundown = AddFunction(NoteCall);
-  // The records lie in the first page of a larger allocation.
+  // The records are in the first page of a larger allocation.
   const u32 allocation = memory.SystemHeapAlloc(0x8000);
   auto* const records = memory.TranslateVirtual<XAPC*>(allocation);
   const auto queue = [&](XAPC& record, XThread& thread, u32 kernel_routine) {

@@ -79,7 +79,7 @@ TEST_CASE("an export's further arguments come from the guest's stack") {
   };
   put(0x150, 0x11111111);
   put(0x154, 0x22222222);
-  put(0x158, 0xDEADDEAD);  // above a word lies whatever the guest left there
+  put(0x158, 0xDEADDEAD);  // the upper word is undefined
   put(0x15C, 0x33333333);
   put(0x164, 0x200);
   put(0x200, 0x44444444);
@@ -101,7 +101,7 @@ TEST_CASE("guest pointers arrive as host pointers, and 0 as null") {
   CHECK(guest.memory[0x10] == 1);
   CHECK(guest.memory[0x11] == 0);
   CHECK(guest.ctx.r3.u64 == 0x10);
-  // The windows on physical memory lie in a row with everything else.
+  // The windows on physical memory are part of the contiguous address space.
   u8* const base = guest.memory;
   CHECK(qel::memory::GuestPtr<u8*>(base, 0xE0000010) == base + 0xE0000010);
 }

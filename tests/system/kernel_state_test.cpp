@@ -286,8 +286,8 @@ TEST_CASE_METHOD(ThreadFixture, "a saved kernel has its ended threads, but no ru
   const u32 thread_id = ended->thread_id();
   const u32 thread_handle = ended->handle();
   table.Reset();
-  // Its records would come back with the guest's memory. Here they just stay, and the restored
-  // thread frees them, so this object is never destroyed. The pointer tells the leak checker that.
+  // Its records would be restored with the guest's memory. Here they stay, and the restored thread
+  // frees them, so this object is never destroyed. The pointer prevents a leak report.
   [[maybe_unused]] static XThread* volatile kept;
   kept = ended.release();
 

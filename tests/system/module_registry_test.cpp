@@ -116,7 +116,8 @@ TEST_CASE_METHOD(Fixture, "a library and its recompiled code must belong togethe
     CHECK_FALSE(kernel->LoadUserModule(std::string("game:\\") + name));
     CHECK(log.Messages().back() == message);
   }
-  // Nothing of them is left in the way. Outside of a guest thread nobody is told.
+  // The failed attempts leave nothing behind. Without a guest thread, the entry point is not
+  // called.
   AddLibrary("library.xex", 3, QEL_TEST_HOST_LIBRARY);
   CHECK(kernel->LoadUserModule(kPath));
   CHECK(log.Messages().back() ==

@@ -82,7 +82,7 @@ TEST_CASE_METHOD(KernelFixture, "each kind of object lets through as many waits 
   CHECK(timer->SetTimer(-1, 0, 0, 0) == 0);
   CHECK(timer->Wait(0, 0, 0, nullptr) == 0);
   CHECK(Try(*timer) == kTimeout);
-  // So long a delay that it stands for never.
+  // A delay so long that it means never.
   CHECK(timer->SetTimer(std::numeric_limits<i64>::min(), 0, 0, 0) == 0);
   CHECK(Try(*timer) == kTimeout);
 }

@@ -47,7 +47,7 @@ Replay::ProcessState::~ProcessState() {
   for (const std::string& name : changed_variables) cvar::ResetToDefault(name);
 }
 
-// The scenes stand in for the game data, without which the runtime warns.
+// The scene folder is used as game data, because the runtime warns when there is none.
 Replay::Replay(ReplayOptions options)
     : runtime_(QEL_SCENE_FOLDER, {}, {}, {}, {}), ring_words_(2 << options.ring_size_log2) {
   const bool use_plugin = !options.graphics_system;

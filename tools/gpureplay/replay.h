@@ -20,7 +20,7 @@ using Variables = std::map<std::string, std::string>;
 struct ReplayOptions {
   // Set before the GPU starts, and reset at the end.
   Variables variables;
-  // Null loads the plug-in and gives it a presenter without a window.
+  // Null loads the plug-in, with a presenter without a window.
   std::unique_ptr<system::IGraphicsSystem> graphics_system;
   // The ring has 8 << ring_size_log2 bytes, at most 1 MiB.
   u32 ring_size_log2 = 17;

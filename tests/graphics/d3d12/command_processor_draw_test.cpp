@@ -98,7 +98,8 @@ TEST_CASE(
 
   const Image image = Render("draws/output.scene", {{"render_target_path_d3d12", path}});
   CHECK(expected.Difference(image, 1) == "");
-  // With one sample, the dither offsets give a 2x2 block the thresholds 1/4, 1/2, 3/4 and 1.
+  // With one sample, the dither offsets result in the thresholds 1/4, 1/2, 3/4 and 1 in a 2x2
+  // block.
   CHECK(image.Count(0xFFFF00) == 64 + 32);
 }
 

@@ -9,7 +9,7 @@
 namespace qel::graphics::d3d12 {
 namespace {
 
-// The layer keeps no breadcrumbs, so this stands in for a device that does.
+// The layer records no breadcrumbs, so this simulates a device that does.
 struct DeviceWithBreadcrumbs final : ID3D12DeviceRemovedExtendedData {
   HRESULT QueryInterface(const IID&, void** object) override {
     *object = this;

@@ -9,7 +9,7 @@
 
 namespace qel::test {
 
-// A replay on the Direct3D 12 back end that the program links, which gives access to its classes.
+// A replay on the statically linked Direct3D 12 back end, with access to its classes.
 struct LinkedGpu : gpureplay::Replay {
   explicit LinkedGpu(gpureplay::Variables variables = {})
       : Replay({std::move(variables), MakeSystem()}) {}

@@ -11,7 +11,7 @@
 
 namespace qel::test {
 
-// The picture that a scene should give, in guest pixels of 0xRRGGBB. It starts out black.
+// The expected picture of a scene, in guest pixels of 0xRRGGBB. It starts out black.
 class ExpectedPicture {
  public:
   static constexpr u32 kAny = ~0u;

@@ -44,7 +44,7 @@ TEST_CASE("A swap shows the front buffer exactly, also after the CPU has changed
     CHECK(Paint(1280, 720, noise).Difference(replay.Capture()) == "");
   }
 
-  // The packet may show less than the texture has; 0 stands for all of it.
+  // The packet may show a part of the texture; 0 means all of it.
   replay.Run("texture tf0 0x02000000 1280x720 tiled=1\npacket Swap 0x53574150 0x02000000 640 0");
   CHECK(replay.Capture().width == 640);
   CHECK(replay.Capture().height == 720);

@@ -176,7 +176,7 @@ TEST_CASE_METHOD(Fixture, "positions have 64 bits, in each of the forms that the
     CHECK(std::string(position.as<char*>(), 8) == std::string("\0\0\0\0\0\0\0\5", 8));
     CHECK(Crt("SetFilePointerEx", file, 0, 0, 0, 3) == 0);
 
-    // A transfer that names its place, and the event that tells its end.
+    // A transfer with an offset, and an event for its completion.
     const auto event = New<be_u32>();
     REQUIRE(Call("NtCreateEvent", event, 0, 1, 0) == 0);
     const auto buffer = NewText("....");

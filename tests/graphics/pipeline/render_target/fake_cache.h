@@ -37,7 +37,7 @@ class FakeCache : private Guest, public RenderTargetCache {
 
   bool Draw(const DrawState& state) {
     regs[reg::kRB_SURFACE_INFO] = state.pitch | state.msaa << 16;
-    regs[reg::kPA_CL_CLIP_CNTL] = 1 << 16;  // unclipped, so the scissor gives the height
+    regs[reg::kPA_CL_CLIP_CNTL] = 1 << 16;  // unclipped, so the scissor determines the height
     regs[reg::kPA_SC_SCREEN_SCISSOR_BR] = state.height << 16;
     regs[reg::kPA_SC_WINDOW_SCISSOR_BR] = state.height << 16;
     const auto encode = [](const Surface& surface) { return surface.base | surface.format << 16; };

@@ -18,7 +18,7 @@ namespace {
 
 using Vector = ShaderInterpreter::Vector;
 
-// Compared as text, which tells the zeros apart.
+// Compared as text, to distinguish the zeros.
 std::string Text(Vector vector) {
   for (float& value : vector) value = std::isnan(value) ? NAN : value;
   return fmt::format("{}", vector);

@@ -30,7 +30,7 @@ struct FakeDriver final : InputDriver {
       out.push_back({.id = DeviceId{id}, .shared = device.shared});
     }
   }
-  // The packet number and the subtype tell which device answered.
+  // The packet number and the subtype identify the device that answered.
   X_RESULT GetDeviceState(DeviceId id, X_INPUT_STATE* state) override {
     *state = {u32(id), devices.at(u64(id)).pad};
     return 0;

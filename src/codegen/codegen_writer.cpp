@@ -52,8 +52,8 @@ void ForEachIndex(std::size_t count, Work work) {
   for (std::future<void>& worker : workers) worker.get();
 }
 
-// An import that the runtime has no function for, as far as it knows the number at all. The game
-// links, and names what it misses when it calls it.
+// A stub for an import that the runtime does not implement. The game links, and the stub reports
+// the import when it is called.
 std::string EmitMissingImport(const FunctionNode& function, const CodegenContext& context) {
   const auto& imports = context.binary_view->imports;
   const auto import = std::ranges::find(imports, function.address, &ImportSymbol::address);

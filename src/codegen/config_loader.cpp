@@ -84,7 +84,7 @@ bool Loader::ApplyTable(const toml::table& table, const std::filesystem::path& f
   return true;
 }
 
-// Ends a load. The place is where the configuration stands, for messages.
+// Completes a load. `place` is the configuration's position, for messages.
 bool FinalizeConfig(RecompilerConfig& config, std::string_view place) {
   if (!config.functions.empty()) {
     const auto chunks =
@@ -111,7 +111,7 @@ bool FinalizeConfig(RecompilerConfig& config, std::string_view place) {
 
 bool IsAligned(u32 address) { return address % 4 == 0; }
 
-// Chunks lie inside other functions, so only functions of their own are compared.
+// Chunks are inside other functions, so only functions without a parent are compared.
 void CheckOverlaps(const RecompilerConfig& config, std::vector<std::string>& errors) {
   u32 previous = 0;
   u32 previous_size = 0;
@@ -159,7 +159,7 @@ ConfigValidation ValidateConfig(const RecompilerConfig& config) {
   };
   check_jump("longjmp", config.longjmp_address);
   check_jump("setjmp", config.setjmp_address);
-  // An ordered copy, so that messages come in the same order each time.
+  // An ordered copy, for a stable order of messages.
   for (const auto& [name, address] : std::map(config.qelcrt.begin(), config.qelcrt.end())) {
     if (IsAligned(address)) continue;
     result.errors.push_back(

@@ -12,8 +12,8 @@ constexpr u32 kNopWord = 0x60000000;
 
 constexpr u32 RegisterField(u32 word, int low_bit) { return word >> low_bit & 31; }
 
-// The displacement of a branch whose field ends at the two flag bits and is `width` bits wide with
-// them.
+// The signed displacement in the branch field of `width` bits that ends at bit 0. The two lowest
+// bits are the AA and LK flags.
 constexpr u32 Displacement(u32 word, int width) {
   const int unused = 32 - width;
   return static_cast<u32>(static_cast<i32>(word << unused) >> unused) & ~3u;
@@ -27,7 +27,7 @@ std::optional<u32> BranchTarget(u32 address, u32 word, InstructionForm form) {
   return std::nullopt;
 }
 
-// The id of the simplified mnemonic that the word stands for, or the one it has.
+// The id of the word's simplified mnemonic, if it has one.
 InstructionId Simplify(InstructionId id, u32 word) {
   constexpr u32 kLr = 8;
   constexpr u32 kCtr = 9;

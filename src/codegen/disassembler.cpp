@@ -30,8 +30,8 @@ struct Piece {
   u8 count;
 };
 
-// Where an operand's value stands in the word: in up to three pieces, the least significant first,
-// above as many zero bits as `shift` says.
+// The position of an operand in the word: up to three pieces, the least significant first. The
+// value is shifted left by `shift`.
 struct Field {
   Operand operand;
   Kind kind;

@@ -22,7 +22,7 @@ std::string EscapeForCpp(std::string_view text) {
       escaped += '\\';
       escaped += c;
     } else if (static_cast<u8>(c) < 0x20 || c == 0x7F) {
-      // Always three digits, so that a digit behind it is not taken for one of them.
+      // Always three digits, so that a following digit is not part of the escape sequence.
       escaped += fmt::format("\\{:03o}", c);
     } else {
       escaped += c;

@@ -85,9 +85,9 @@ const typename Map::mapped_type* Find(const Map& map, u32 key) {
   return it == map.end() ? nullptr : &it->second;
 }
 
-// Writes one function. The labels have to be known before the first instruction is written, and the
-// locals are known only after the last one; so there is a pass for the labels, then the body, and
-// its declarations go before it.
+// Writes one function. Labels must be known before the first instruction is written, and locals are
+// known only after the last one. So a first pass finds the labels, and the declarations are
+// inserted before the finished body.
 class FunctionEmitter {
  public:
   FunctionEmitter(const FunctionNode& function, const EmitEnvironment& environment)
@@ -154,15 +154,15 @@ class FunctionEmitter {
     labels_.insert(table.targets.begin(), table.targets.end());
   }
 
-  // A branch that links is a call, unless it leads into the middle of this function.
+  // A branch with the LK bit is a call, unless its target is a label of this function.
   bool JumpsToLabel(const DecodedInstruction& insn) const {
     return !insn.InBranchIdSet() || environment_.graph->classifyBranchTarget(
                                         *insn.branch_target, function_.address,
                                         BranchTarget::kFunction) == BranchTarget::kLabel;
   }
 
-  // Looks for the table of a `bctr` that neither the configuration nor the analysis knows one for,
-  // as in a function that had no analysis.
+  // Searches for the table of a `bctr` that has none from the configuration or the analysis, as in
+  // a function that was not analysed.
   void DetectJumpTable(u32 address) {
     if (environment_.config->switch_tables.contains(address) || function_.findJumpTable(address) ||
         !FollowsMtctr(address)) {
@@ -177,7 +177,7 @@ class FunctionEmitter {
     detected_jump_tables_.emplace(address, std::move(*table));
   }
 
-  // Whether an `mtctr` stands before the address, with at most two `nop`s between.
+  // Whether an `mtctr` precedes the address, with at most two `nop`s in between.
   bool FollowsMtctr(u32 address) const {
     for (u32 distance = 4; distance <= 12; distance += 4) {
       const std::optional<u32> word = environment_.binary_view->readWord(address - distance);

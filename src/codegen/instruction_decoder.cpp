@@ -16,8 +16,8 @@ using enum InstructionCategory;
 
 constexpr InstructionId kLastAnalysisId = kMtvscr;
 
-// Every extended opcode lies in the low eleven bits of the word, so these and the primary opcode
-// give the id.
+// Every extended opcode is within the low eleven bits of the word, so these and the primary opcode
+// determine the id.
 constexpr u32 kLowBits = 0x7FF;
 using IdTable = std::array<std::array<InstructionId, kLowBits + 1>, 64>;
 
@@ -47,7 +47,7 @@ std::unique_ptr<const IdTable> MakeIdTable() {
   for (const Opcode& opcode : AllOpcodes()) {
     auto& ids = (*table)[opcode.value >> 26];
     for (u32 low = 0; low <= kLowBits; ++low) {
-      // The general instruction stands after its special forms and takes their place.
+      // The general instruction comes after its special forms, so it overwrites them.
       if (((low ^ opcode.value) & opcode.mask & kLowBits) == 0) ids[low] = AnalysisId(opcode.id);
     }
   }

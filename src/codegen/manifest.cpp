@@ -64,7 +64,7 @@ std::string_view TrimLeft(std::string_view line) {
   return line.substr(std::min(line.find_first_not_of(" \t"), line.size()));
 }
 
-// What stands behind the first bracket of a table's header; nothing for other lines.
+// The name in a table's header line, or nothing for other lines.
 std::optional<std::string_view> HeaderName(std::string_view line) {
   line = TrimLeft(line);
   const std::size_t end = line.find(']');

@@ -32,10 +32,10 @@ constexpr u32 RecordBit(u32 value) {
       {mask, (value) | 2, name "a", kNone, {__VA_ARGS__ __VA_OPT__(, ) BDA}}, \
       {mask, (value) | 3, name "la", kNone, {__VA_ARGS__ __VA_OPT__(, ) BDA}},
 
-// By primary opcode. The first row that matches a word is its instruction, so a special form stands
-// before the general one: `nop` before `ori`, `mr` before `or`. Only special forms that have an
-// emitter, or need a report that they have none, are listed. The reserved fields of an instruction
-// belong to its mask.
+// Sorted by primary opcode. The first row that matches a word determines its instruction, so
+// special forms precede the general one: `nop` before `ori`, `mr` before `or`. Only special forms
+// that have an emitter, or that are reported because they have none, are listed. The mask includes
+// an instruction's reserved fields.
 // clang-format off
 constexpr Opcode kOpcodes[] = {
     // 0, 2, 3: traps on an immediate.
@@ -729,7 +729,7 @@ constexpr std::array<u16, 65> kFirst = [] {
 
 constexpr u32 RegisterField(u32 word, int low_bit) { return word >> low_bit & 31; }
 
-// Whether the fields that the row wants to be equal are.
+// Whether the fields that the row requires to be equal are equal.
 bool RepeatedFieldsMatch(const Opcode& opcode, u32 word) {
   for (Operand operand : opcode.operands) {
     if (operand == RB_RT && RegisterField(word, 11) != RegisterField(word, 21)) return false;

@@ -19,7 +19,7 @@ namespace {
 using nlohmann::json;
 
 constexpr int kVersion = 2;
-// No game comes near it; a damaged number would make us run out of memory.
+// Far more than any game needs. It prevents a huge allocation for a damaged number.
 constexpr u64 kMaxFileCount = 1'000'000;
 
 u64 ReadNumber(const json& object, const char* key, u64 max) {

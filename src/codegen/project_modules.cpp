@@ -70,7 +70,7 @@ std::expected<void, Error> CheckOutputFolders(std::span<const ModuleTarget> targ
   return {};
 }
 
-// An image of the project: where it lies, and by what path the guest knows it.
+// An image of the project: its host file, and its path in the guest's file system.
 struct Image {
   fs::path file;
   std::string guest_path;
@@ -232,8 +232,7 @@ std::expected<LoadedModules, Error> LoadModules(const ManifestConfig& manifest,
     context.is_dll = target.config.is_dll.value_or(is_library);
     context.has_dll_modules = !manifest.modules.empty();
     loaded.files.push_back((*images)[i].file);
-    // The next one may want the same memory. Whether the game can live with that is found out
-    // later.
+    // The next library may use the same address range. Overlaps are checked later.
     if (is_library) kernel.UnloadUserModule(module, false);
   }
   return loaded;

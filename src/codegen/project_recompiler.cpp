@@ -59,7 +59,7 @@ std::vector<fs::path> ListInputs(const ModuleTarget& target, const ManifestConfi
       if (entry.is_regular_file()) inputs.push_back(entry.path());
     }
   }
-  // The same order wherever the command is started.
+  // The same order regardless of the working folder.
   for (fs::path& input : inputs) input = fs::absolute(input).lexically_normal();
   std::ranges::sort(inputs);
   return inputs;

@@ -27,7 +27,7 @@ std::optional<std::string_view> Find(std::span<const EmbeddedTemplate> templates
   return found == templates.end() ? std::nullopt : std::optional(found->text);
 }
 
-// Runs an operation on a template and gives its failures the form in which callers know them.
+// Runs an operation on a template and converts its exceptions to TemplateError.
 template <typename Operation>
 auto Guarded(std::string_view id, std::string_view source, Operation operation) {
   try {

@@ -34,20 +34,6 @@ std::optional<SDL_DisplayMode> ChooseExclusiveMode(SDL_DisplayID display) {
   return std::nullopt;
 }
 
-// SDL pumps events while it withdraws a window, and answers a ConfigureNotify by querying the
-// window manager's frame. If that frame has just been destroyed, Xlib ends the process with
-// BadWindow.
-void DestroyWindowIgnoringGeometry(SDL_Window* window) {
-  const auto keep_event = [](void*, XEvent* event) {
-    constexpr int kConfigureNotify = 22;
-    return *reinterpret_cast<const int*>(event) !=
-           kConfigureNotify;  // every XEvent starts with its type
-  };
-  SDL_SetX11EventHook(keep_event, nullptr);
-  SDL_DestroyWindow(window);
-  SDL_SetX11EventHook(nullptr, nullptr);
-}
-
 }  // namespace
 
 bool Win32HwndSurface::GetSizeImpl(u32& width, u32& height) const {
@@ -140,7 +126,7 @@ void WindowSDL::DestroySDLWindow() {
   CancelCursorAutoHide();
   if (!sdl_window_) return;
   sdl_context_.UnregisterWindow(window_id_.exchange(0));
-  DestroyWindowIgnoringGeometry(std::exchange(sdl_window_, nullptr));
+  SDL_DestroyWindow(std::exchange(sdl_window_, nullptr));
 }
 
 std::unique_ptr<Surface> WindowSDL::CreateSurfaceImpl(u32 allowed_types) {

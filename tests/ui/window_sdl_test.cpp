@@ -186,6 +186,15 @@ TEST_CASE_METHOD(Fixture, "an open window changes its title, and centers and loc
   }
 }
 
+TEST_CASE_METHOD(Fixture, "a request for a window that the X server has destroyed is ignored") {
+  OpenQuietly();
+  const Sint64 id = SDL_GetNumberProperty(SDL_GetWindowProperties(sdl_window()),
+                                          SDL_PROP_WINDOW_X11_WINDOW_NUMBER, 0);
+  display.Xdotool(fmt::format("windowclose {}", id));
+  window->SetTitle("late");
+  HandleQueuedEvents();
+}
+
 TEST_CASE_METHOD(Fixture, "a monitor that does not exist is a warning") {
   window->SetMonitor(3);
   CHECK(window->Open());

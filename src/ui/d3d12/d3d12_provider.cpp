@@ -77,9 +77,8 @@ std::unique_ptr<D3D12Provider> D3D12Provider::Create() {
     FlushLogging();
     FatalError(
         "Unable to initialize Direct3D 12 graphics subsystem.\n\n"
-        "Ensure that you have the latest drivers for your GPU and it supports Direct3D 12 with the "
-        "feature level of at least 11_0.\n\n"
-        "See \"Requirements\" in README.md for more information and a list of supported GPUs.");
+        "It needs a Vulkan 1.3 driver for your GPU; the log says what is missing.\n\n"
+        "See \"Requirements\" in README.md for more information.");
   }
   return provider;
 }

@@ -58,14 +58,15 @@ TEST_CASE("d3d12_adapter counts unfit adapters, and a failure ends the process")
   }
 }
 
-TEST_CASE("without a Vulkan driver the log says so before the fatal text") {
+TEST_CASE("without a Vulkan driver the log says so, and the fatal text gives no other advice") {
   const std::string drivers = platform::env::get("VK_DRIVER_FILES").value();
   REQUIRE(platform::env::set("VK_DRIVER_FILES", "/nonexistent.json"));
   const test::Death death = CreateInChild("d3d12_adapter", "-1");
   REQUIRE(platform::env::set("VK_DRIVER_FILES", drivers));
   CHECK(death.signal != 0);
   CHECK(death.errors.contains("no compatible driver is installed"));
-  CHECK(death.errors.contains("README.md"));
+  CHECK(death.errors.contains("\"Requirements\" in README.md"));
+  CHECK_FALSE(death.errors.contains("feature level"));
 }
 
 TEST_CASE("realtime queue priority falls back with a warning") {

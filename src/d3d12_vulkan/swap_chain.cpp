@@ -2,9 +2,11 @@
 
 #include <SDL3/SDL_error.h>
 #include <SDL3/SDL_vulkan.h>
+#include <fmt/format.h>
 #include <qel/logging.h>
 
 #include <algorithm>
+#include <utility>
 
 namespace qel::d3d12_vulkan {
 namespace {
@@ -16,35 +18,41 @@ constexpr u64 kAcquireTimeoutNanoseconds = 1'000'000'000;
 
 ComPtr<SwapChain> SwapChain::Create(Device& device, HWND window,
                                     const DXGI_SWAP_CHAIN_DESC1& desc) {
-  const ComPtr<SwapChain> chain = MakeCom<SwapChain>(device, desc);
-  const bool is_made = chain->CreateSurface(window) && chain->CreateBackBuffers(desc) &&
-                       Succeeded(chain->CreateChain(), "create a swap chain");
+  const ComPtr<SwapChain> chain = MakeCom<SwapChain>(device, window, desc);
+  if (const auto surface = chain->CreateSurface(); !surface) {
+    QEL_LOG_ERROR(log::gpu, "{}", surface.error());
+    return nullptr;
+  }
+  const bool is_made =
+      chain->CreateBackBuffers(desc) && Succeeded(chain->CreateChain(), "create a swap chain");
   return is_made ? chain : nullptr;
 }
 
 SwapChain::~SwapChain() {
   DestroyChain();
-  if (surface_) logical_.vk().DestroySurfaceKHR(logical_.instance().handle(), surface_, nullptr);
+  DestroySurface();
 }
 
-bool SwapChain::CreateSurface(HWND window) {
+std::expected<void, std::string> SwapChain::CreateSurface() {
   const PhysicalDevice& physical = logical_.physical();
   VkBool32 can_present = physical.has_swap_chain;
   if (can_present) {
-    if (!SDL_Vulkan_CreateSurface(window, logical_.instance().handle(), nullptr, &surface_)) {
-      QEL_LOG_ERROR(log::gpu, "Failed to create a Vulkan surface for the window: {}",
-                    SDL_GetError());
-      return false;
+    if (!SDL_Vulkan_CreateSurface(window_, logical_.instance().handle(), nullptr, &surface_)) {
+      return std::unexpected(
+          fmt::format("Failed to create a Vulkan surface for the window: {}", SDL_GetError()));
     }
     logical_.vk().GetPhysicalDeviceSurfaceSupportKHR(physical.handle, physical.queue_family,
                                                      surface_, &can_present);
   }
-  if (!can_present) {
-    QEL_LOG_ERROR(log::gpu,
-                  "{} cannot present to this window; choose another adapter with d3d12_adapter",
-                  physical.properties.deviceName);
-  }
-  return can_present;
+  if (can_present) return {};
+  return std::unexpected(
+      fmt::format("{} cannot present to this window; choose another adapter with d3d12_adapter",
+                  physical.properties.deviceName));
+}
+
+void SwapChain::DestroySurface() {
+  if (surface_) logical_.vk().DestroySurfaceKHR(logical_.instance().handle(), surface_, nullptr);
+  surface_ = VK_NULL_HANDLE;
 }
 
 bool SwapChain::CreateBackBuffers(const DXGI_SWAP_CHAIN_DESC1& desc) {
@@ -93,6 +101,7 @@ VkPresentModeKHR SwapChain::ChoosePresentMode() const {
 }
 
 VkResult SwapChain::CreateChain() {
+  if (!surface_ && !CreateSurface()) return VK_ERROR_SURFACE_LOST_KHR;
   const VulkanApi& vk = logical_.vk();
   VkSurfaceCapabilitiesKHR surface;
   VkResult result =
@@ -162,14 +171,17 @@ HRESULT SwapChain::ResizeBuffers(u32 buffer_count, u32 width, u32 height, DXGI_F
   if (buffer_count) desc.BufferCount = buffer_count;
   if (format != DXGI_FORMAT_UNKNOWN) desc.Format = format;
   DestroyChain();
+  suboptimal_extent_ = {};
   return CreateBackBuffers(desc) ? device_->GetDeviceRemovedReason() : E_FAIL;
 }
 
 HRESULT SwapChain::Present(u32 sync_interval, u32 flags) {
   if (sync_interval != 0) return Unsupported("Present with a sync interval");
   VkResult result = TryPresent();
-  if (result == VK_ERROR_OUT_OF_DATE_KHR) result = TryPresent();
+  if (result == VK_ERROR_OUT_OF_DATE_KHR || result == VK_ERROR_SURFACE_LOST_KHR)
+    result = TryPresent();
   back_buffer_index_ = (back_buffer_index_ + 1) % back_buffers_.size();
+  const bool is_repeated = std::exchange(last_result_, result) == result;
 
   switch (result) {
     case VK_SUCCESS:
@@ -183,38 +195,51 @@ HRESULT SwapChain::Present(u32 sync_interval, u32 flags) {
       device_->queue().SetLost();
       return DXGI_ERROR_DEVICE_REMOVED;
     default:
-      Succeeded(result, "present");
+      // Once, because every frame may fail until the window is back.
+      if (!is_repeated) Succeeded(result, "present");
       return E_FAIL;
   }
 }
 
 VkResult SwapChain::TryPresent() {
-  Queue& queue = device_->queue();
-  if (queue.is_lost()) return VK_ERROR_DEVICE_LOST;
+  if (device_->queue().is_lost()) return VK_ERROR_DEVICE_LOST;
   VkResult result = chain_ ? VK_SUCCESS : CreateChain();
-  if (result != VK_SUCCESS) return result;
+  if (result == VK_SUCCESS) result = PresentBackBuffer();
 
+  // Some drivers call every chain suboptimal, so the successor of one of the same size is kept.
+  const bool is_successor = window_extent_.width == suboptimal_extent_.width &&
+                            window_extent_.height == suboptimal_extent_.height;
+  if (result == VK_SUBOPTIMAL_KHR && !is_successor) {
+    suboptimal_extent_ = window_extent_;
+    DestroyChain();
+  }
+  if (result < VK_SUCCESS) DestroyChain();
+  if (result == VK_ERROR_SURFACE_LOST_KHR) DestroySurface();
+  return result;
+}
+
+VkResult SwapChain::PresentBackBuffer() {
+  Queue& queue = device_->queue();
   Acquisition& acquisition = acquisitions_.front();
   queue.Wait(acquisition.serial);
   u32 index;
-  result = logical_.vk().AcquireNextImageKHR(logical_.handle(), chain_, kAcquireTimeoutNanoseconds,
-                                             acquisition.semaphore, VK_NULL_HANDLE, &index);
-  if (result == VK_SUCCESS || result == VK_SUBOPTIMAL_KHR) {
-    const VkSemaphore copied = window_images_[index].copied;
-    const auto record = [&](VkCommandBuffer commands) {
-      RecordCopy(commands, window_images_[index].image);
-    };
-    if (!queue.Submit({.record = record, .wait = acquisition.semaphore, .signal = copied}))
-      return VK_ERROR_DEVICE_LOST;
-    acquisitions_.push_back({std::move(acquisition.semaphore), queue.last_serial()});
-    acquisitions_.pop_front();
+  const VkResult result =
+      logical_.vk().AcquireNextImageKHR(logical_.handle(), chain_, kAcquireTimeoutNanoseconds,
+                                        acquisition.semaphore, VK_NULL_HANDLE, &index);
+  if (result != VK_SUCCESS && result != VK_SUBOPTIMAL_KHR) return result;
 
-    const VkSwapchainKHR chain = chain_;
-    result =
-        queue.Present({VK_STRUCTURE_TYPE_PRESENT_INFO_KHR, nullptr, 1, &copied, 1, &chain, &index});
-  }
-  if (result == VK_SUBOPTIMAL_KHR || result < VK_SUCCESS) DestroyChain();
-  return result;
+  const VkSemaphore copied = window_images_[index].copied;
+  const auto record = [&](VkCommandBuffer commands) {
+    RecordCopy(commands, window_images_[index].image);
+  };
+  if (!queue.Submit({.record = record, .wait = acquisition.semaphore, .signal = copied}))
+    return VK_ERROR_DEVICE_LOST;
+  acquisitions_.push_back({std::move(acquisition.semaphore), queue.last_serial()});
+  acquisitions_.pop_front();
+
+  const VkSwapchainKHR chain = chain_;
+  return queue.Present(
+      {VK_STRUCTURE_TYPE_PRESENT_INFO_KHR, nullptr, 1, &copied, 1, &chain, &index});
 }
 
 void SwapChain::RecordCopy(VkCommandBuffer commands, VkImage window_image) const {

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <expected>
+#include <string>
+
 #include "d3d12_vulkan/resource.h"
 
 namespace qel::d3d12_vulkan {
@@ -12,8 +15,8 @@ class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain1> {
   // Null on failure.
   static ComPtr<SwapChain> Create(Device& device, HWND window, const DXGI_SWAP_CHAIN_DESC1& desc);
 
-  SwapChain(Device& device, const DXGI_SWAP_CHAIN_DESC1& desc)
-      : device_(&device), logical_(device.logical()), desc_(desc) {}
+  SwapChain(Device& device, HWND window, const DXGI_SWAP_CHAIN_DESC1& desc)
+      : device_(&device), logical_(device.logical()), window_(window), desc_(desc) {}
 
   HRESULT Present(u32 sync_interval, u32 flags) override;
   HRESULT GetBuffer(u32 index, const IID& iid, void** buffer) override;
@@ -35,18 +38,22 @@ class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain1> {
 
   ~SwapChain() override;
 
-  bool CreateSurface(HWND window);
+  std::expected<void, std::string> CreateSurface();
+  void DestroySurface();
   bool CreateBackBuffers(const DXGI_SWAP_CHAIN_DESC1& desc);
   // Returns VK_NOT_READY when the window has no area.
   VkResult CreateChain();
   void DestroyChain();
   VkSurfaceFormatKHR ChooseFormat() const;
   VkPresentModeKHR ChoosePresentMode() const;
+  // Destroys what the next call must make again.
   VkResult TryPresent();
+  VkResult PresentBackBuffer();
   void RecordCopy(VkCommandBuffer commands, VkImage window_image) const;
 
   const ComPtr<Device> device_;
   const LogicalDevice& logical_;
+  const HWND window_;
   DXGI_SWAP_CHAIN_DESC1 desc_;
   std::vector<ComPtr<Resource>> back_buffers_;
   u32 back_buffer_index_ = 0;
@@ -54,6 +61,8 @@ class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain1> {
   VkSurfaceKHR surface_ = VK_NULL_HANDLE;
   Owned<VkSwapchainKHR> chain_;
   VkExtent2D window_extent_ = {};
+  VkExtent2D suboptimal_extent_ = {};  // Of the last chain that was replaced for being suboptimal.
+  VkResult last_result_ = VK_SUCCESS;
   std::vector<WindowImage> window_images_;
   std::deque<Acquisition> acquisitions_;  // The oldest first.
 };

@@ -136,6 +136,7 @@ TEST_CASE_METHOD(Sampling, "samplers address and filter as described") {
     float u;
     u32 red;
     D3D12_FILTER filter = D3D12_FILTER_MIN_MAG_MIP_POINT;
+    float min_lod = 0;  // Above 0 the texture is minified.
   } cases[] = {
       {D3D12_TEXTURE_ADDRESS_MODE_WRAP, 1.4f, 20},
       {D3D12_TEXTURE_ADDRESS_MODE_MIRROR, 1.4f, 30},
@@ -144,13 +145,15 @@ TEST_CASE_METHOD(Sampling, "samplers address and filter as described") {
       {D3D12_TEXTURE_ADDRESS_MODE_MIRROR_ONCE, 1.4f, 40},
       {D3D12_TEXTURE_ADDRESS_MODE_CLAMP, 0.5f, 25, D3D12_FILTER_MIN_POINT_MAG_LINEAR_MIP_POINT},
       {D3D12_TEXTURE_ADDRESS_MODE_CLAMP, 0.51f, 30, D3D12_FILTER_MIN_LINEAR_MAG_MIP_POINT},
+      {D3D12_TEXTURE_ADDRESS_MODE_CLAMP, 0.5f, 25, D3D12_FILTER_MIN_LINEAR_MAG_MIP_POINT, 1},
   };
-  for (const auto& [mode, u, red, filter] : cases) {
-    CAPTURE(mode, u, filter);
+  for (const auto& [mode, u, red, filter, min_lod] : cases) {
+    CAPTURE(mode, u, filter, min_lod);
     const D3D12_SAMPLER_DESC desc = {.Filter = filter,
                                      .AddressU = mode,
                                      .AddressV = mode,
                                      .AddressW = mode,
+                                     .MinLOD = min_lod,
                                      .MaxLOD = D3D12_FLOAT32_MAX};
     device()->CreateSampler(&desc, samplers.cpu(0));
     CHECK((SampleOnce(shaders::sample_2d, {u, 0.5f}) & 0xFF) == red);

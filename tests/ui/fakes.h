@@ -115,6 +115,7 @@ struct FakeWindow : ui::Window {
 
 // A frame is just a number.
 struct FakePresenter : ui::Presenter {
+  using Presenter::ConsumeGuestOutput;
   using Presenter::PaintResult;
   struct Paint {
     int frame;  // 0 without a guest output

@@ -50,6 +50,17 @@ TEST_CASE("a consumer gets the newest frame that was completed") {
   CHECK(presenter.Consume() == 5);
 }
 
+TEST_CASE("a frame that is being shown is not overwritten") {
+  test::FakePresenter presenter;
+  for (int frame = 0; frame < 20;) {
+    presenter.Publish(++frame);
+    const int shown = frame;
+    const auto output = presenter.ConsumeGuestOutput();
+    for (int later = 0; later < 3; ++later) presenter.Publish(++frame);
+    CHECK(presenter.slots[output.slot.value()] == shown);
+  }
+}
+
 TEST_CASE("a consumer never sees a frame that is being written, or an older one") {
   constexpr int kFrames = 200'000;
   test::FakePresenter presenter;

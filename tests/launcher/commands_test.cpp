@@ -71,11 +71,7 @@ TEST_CASE_METHOD(Page, "settings are checked, then stored, then used") {
 }
 
 TEST_CASE_METHOD(Page, "play passes the settings to the game") {
-  CHECK(Refusal("play") == "The game is not built yet. Run Build first.");
-  Write(std::string(kBuildFolder) + "orrun", "not executable");
-  CHECK(Refusal("play").starts_with("Could not start the game: "));
-
-  WriteScript(std::string(kBuildFolder) + "orrun", "printf '%s|' \"$@\" >new; mv new arguments");
+  AddGame("printf '%s|' \"$@\" >new; mv new arguments");
   const auto arguments = [&] {
     const fs::path file = repo / "port/arguments";
     fs::remove(file);
@@ -85,9 +81,49 @@ TEST_CASE_METHOD(Page, "play passes the settings to the game") {
   };
   const std::string data = "|--game_data_root|" + assets.string();
   CHECK(arguments() == "--orrun_target_fps=144" + data + "|--orrun_native_primary|--fullscreen|");
-  Save({{"fps", 0u}, {"native_primary", false}, {"fullscreen", false}, {"resolution", "1440p"}});
+  Save({{"fps", 0u}, {"native_primary", false}, {"resolution", "1440p"}});
   CHECK(arguments() == "--orrun_target_fps=0" + data +
-                           "|--no-orrun_native_primary|--no-fullscreen|--resolution=1440p|");
+                           "|--no-orrun_native_primary|--fullscreen|--resolution=1440p|");
+  Save({{"fullscreen", false}});
+  CHECK(arguments().ends_with("|--orrun_native_primary|--no-fullscreen|"));
+}
+
+TEST_CASE_METHOD(Page, "only a finished build of the installed game counts as built") {
+  constexpr char kNotBuilt[] = "The game is not built yet. Run Build first.";
+  constexpr char kNotStarted[] = "Could not start the game: ";  // it is an empty file
+  const auto build_game = [&] {
+    finished.set("");
+    Call("start_build");
+  };
+  const auto has_ended = [&] { return !finished.get().empty(); };
+  const auto is_built = [&] { return Call("get_status")["built"] == true; };
+  AddPack("", "", R"(touch $build/orrun
+                     [ ! -e hold ] || { mv hold held; while [ -e held ]; do sleep 0.01; done; exit 1; })");
+  const ScopedVariable named_pack("ORRUN_BUILD_PACK", pack);
+  AddGameFiles();
+  Write(std::string(kBuildFolder) + "orrun", "of another version");
+  CHECK_FALSE(is_built());
+  CHECK(Refusal("play") == kNotBuilt);
+
+  build_game();
+  REQUIRE(WaitUntil(has_ended));
+  CHECK(is_built());
+
+  // The earlier game can be played until a new build fails.
+  Write("repo/port/hold", "");
+  build_game();
+  REQUIRE(WaitUntil([&] { return fs::exists(repo / "port/held"); }));
+  CHECK(Refusal("play").starts_with(kNotStarted));
+  fs::remove(repo / "port/held");
+  REQUIRE(WaitUntil(has_ended));
+  CHECK_FALSE(is_built());
+  CHECK(Refusal("play") == kNotBuilt);
+
+  build_game();
+  REQUIRE(WaitUntil(has_ended));
+  Write("repo/port/assets/default.xex", "another version");
+  CHECK_FALSE(is_built());
+  CHECK(Refusal("play") == kNotBuilt);
 }
 
 TEST_CASE_METHOD(Page, "the log folder is handed to the desktop's file browser") {

@@ -8,6 +8,7 @@
 #include <optional>
 #include <vector>
 
+#include "built_game.h"
 #include "error.h"
 #include "reporter.h"
 #include "temp_dir.h"
@@ -81,6 +82,13 @@ struct Workspace : TempDir {
   }
 
   void AddGameFiles() const { Write("repo/port/assets/default.xex", ReadAll(GAME_IMAGE)); }
+
+  // As a finished build leaves it.
+  void AddGame(const std::string& body) const {
+    AddGameFiles();
+    WriteScript(std::string(kBuildFolder) + kGameProgram, body);
+    write_build_record(build);
+  }
 
   // A pack in pack/ whose CMake runs the shell commands given for the stages "configure",
   // "codegen" and "compile", in the port's folder and with the build folder in $build. The stages

@@ -62,6 +62,11 @@ TEST_CASE("malformed directory trees are walked once and in bounded time") {
     CHECK(PathsOn(RawDisc({Record('a', 4, 8) + Record('b', 4, 0xFFFF) +
                            Record('c', 0xFFFF, 0xFFFF)})) == Lines{"a", "b"});
   }
+  SECTION("a record whose last byte is past the end of its folder") {
+    const u32 size = 16 + 13;
+    CHECK(PathsOn(RawDisc({Record('d', 0, 0, 41, size), Record('a', 4, 0) + Record('b', 0, 0)})) ==
+          Lines{"d/a"});
+  }
   SECTION("a folder that lists itself twice") {
     CHECK(PathsOn(RawDisc({Record('a', 4, 8, 40) + Record('b', 0, 0, 40) + Record('f', 0, 0)})) ==
           Lines{"f"});

@@ -39,6 +39,8 @@ struct AppState {
   LogChannel log_channel;
 
   std::atomic<bool> busy = false;
+  // The running build began with a finished one, which can be played until then.
+  std::atomic<bool> rebuilding = false;
   Guarded<std::jthread> task_thread;
 
  private:

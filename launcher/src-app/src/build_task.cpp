@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "build_pack.h"
+#include "built_game.h"
 #include "child_process.h"
 #include "error.h"
 #include "game_files.h"
@@ -70,14 +71,21 @@ bool build_with_scripts(Reporter& reporter, const fs::path& repo_root) {
     if (!ok || (step.optional && !is_file(repo_root / step.script))) {
       reporter.step(kBuildTask, step.name, StepState::kSkipped, "");
     } else {
+      if (std::string_view(step.script) == kBuildScript) {
+        remove_build_record(default_build_folder(repo_root));
+      }
       ok = run_script(reporter, repo_root, step);
     }
   }
-  if (ok && !is_file(game_program(repo_root))) {
-    reporter.step(kBuildTask, "compile", StepState::kFailed, kGameNotProduced);
+  if (!ok) return false;
+  try {
+    if (!is_file(game_program(repo_root))) throw Error(kGameNotProduced);
+    write_build_record(default_build_folder(repo_root));
+  } catch (const Error& error) {
+    reporter.step(kBuildTask, "compile", StepState::kFailed, error.what());
     return false;
   }
-  return ok;
+  return true;
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <nlohmann/json.hpp>
 
 #include "build_task.h"
+#include "built_game.h"
 #include "child_process.h"
 #include "error.h"
 #include "extract_task.h"
@@ -71,14 +72,21 @@ Json start_build(AppState& state, const Request& request) {
   if (build_status(state, request.refresh_hz).needs_license) {
     throw Error("Accept Microsoft's license terms first.");
   }
-  start_task(state, "build", [=](Reporter& reporter) { return run_build(reporter, root); });
+  start_task(state, "build", [=, &state](Reporter& reporter) {
+    state.rebuilding = is_built(root, check_game_files(root));
+    const bool ok = run_build(reporter, root);
+    state.rebuilding = false;
+    return ok;
+  });
   return nullptr;
 }
 
 Json play(AppState& state, const Request& request) {
   const Settings settings = state.settings.get();
   const fs::path root = require_repo_root(state);
-  if (!is_file(game_program(root))) throw Error("The game is not built yet. Run Build first.");
+  if (!state.rebuilding && !is_built(root, check_game_files(root))) {
+    throw Error("The game is not built yet. Run Build first.");
+  }
   const std::uint32_t fps = settings.fps.value_or(automatic_fps(request.refresh_hz));
   Command game = {
       game_program(root),

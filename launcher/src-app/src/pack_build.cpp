@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <thread>
 
+#include "built_game.h"
 #include "child_process.h"
 #include "codecheck.h"
 #include "error.h"
@@ -163,10 +164,12 @@ class PackBuild {
 
   void compile() {
     reporter_.progress(0, "Compiling");
+    remove_build_record(build_folder_);
     run_in_port(kPackCMake, {"--build", build_folder_, "--parallel", parallel_jobs()});
     copy_beside_game(pack_ / "plugin");
     if (uses_msvc_) copy_beside_game(pack_ / "vcrt");
     if (!is_file(build_folder_ / kGameProgram)) throw Error(kGameNotProduced);
+    write_build_record(build_folder_);
   }
 
   void copy_beside_game(const fs::path& folder) {

@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "build_pack.h"
+#include "built_game.h"
 #include "msvc_libraries.h"
 #include "repository.h"
 
@@ -18,7 +19,7 @@ Status build_status(AppState& state, std::uint32_t refresh_hz) {
   if (status.repo_root) {
     pack = find_build_pack(*status.repo_root);
     status.game = check_game_files(*status.repo_root);
-    status.built = is_file(game_program(*status.repo_root));
+    status.built = is_built(*status.repo_root, status.game);
   }
   if (pack) {
     status.needs_license =

@@ -22,15 +22,21 @@ struct Extraction : Workspace {
     return run_extract(reporter, repo, image, false);
   }
 
-  // The file size limit stands in for a disk that has room for the executable only.
+  bool Copy() { return run_extract(reporter, repo, path() / "source", true); }
+
   bool ExtractOntoFullDisk() {
     WriteDisc(image, LayDisc({{"default.xex", game}, {"z", game + game}}));
+    return OnFullDisk([&] { return run_extract(reporter, repo, image, false); });
+  }
+
+  // The file size limit stands in for a disk that has room for the executable only.
+  bool OnFullDisk(auto extract) const {
     rlimit limit;
     ::getrlimit(RLIMIT_FSIZE, &limit);
     const rlimit lowered = {game.size(), limit.rlim_max};
     const auto handler = std::signal(SIGXFSZ, SIG_IGN);
     ::setrlimit(RLIMIT_FSIZE, &lowered);
-    const bool ok = run_extract(reporter, repo, image, false);
+    const bool ok = extract();
     ::setrlimit(RLIMIT_FSIZE, &limit);
     std::signal(SIGXFSZ, handler);
     return ok;
@@ -102,7 +108,7 @@ TEST_CASE_METHOD(Extraction, "a failed extraction never passes as complete") {
     Write("source/default.xex", game);
     Write("source/media/a", "");
     Write("repo/port/assets/media", "in the way");
-    CHECK_FALSE(run_extract(reporter, repo, path() / "source", true));
+    CHECK_FALSE(Copy());
     message = "Could not create " + (assets / "media").string() + ": Not a directory";
   }
   CHECK(reporter.steps.back() == "extract failed: " + message);
@@ -118,13 +124,14 @@ TEST_CASE_METHOD(Extraction, "a failed extraction leaves an installed game intac
   CHECK(list_folder(assets).size() == 2);
 }
 
-TEST_CASE_METHOD(Extraction, "a retry removes the temporary files of a launcher that was killed") {
-  for (const char* name : {"default.xex", "z"}) {
+TEST_CASE_METHOD(Extraction, "an extraction removes what a launcher that was killed left") {
+  for (const char* name : {"default.xex", "media/on another disc"}) {
     const fs::path leftover = PendingFile(assets / name).temporary();
     Write(fs::relative(leftover, path()), "partial");
   }
-  REQUIRE(Extract({{"default.xex", game}, {"z", "data"}}));
+  REQUIRE(Extract({{"default.xex", game}}));
   CHECK(list_folder(assets).size() == 2);
+  CHECK(fs::is_empty(assets / "media"));
 }
 
 TEST_CASE_METHOD(Extraction, "copying a folder takes its regular files, but not the destination") {
@@ -148,6 +155,51 @@ TEST_CASE_METHOD(Extraction, "copying a folder takes its regular files, but not 
 
   CHECK(run_extract(reporter, repo, source / "loop/assets", true));
   CHECK(reporter.lines == Lines{"The folder is already port/assets."});
+}
+
+TEST_CASE_METHOD(Extraction, "copying a folder keeps what the player already has") {
+  static constexpr struct {
+    const char* file;
+    const char* source;
+    const char* assets;
+    const char* expected;
+  } kFiles[] = {
+      {"bricks/level.txt", "old", "new", "old"},
+      {"51454C02/profile/User/63E83FFE", "old", "", "old"},
+      {"51454C02/profile/User/63E83FFF", "old", "new", "new"},
+      {"achievements/51454C02.toml", "old", "new", "new"},
+      {"B13EBABEBABEBABE/51454C02/00000001/SLOT1/score", "", "new", "new"},
+      {"B13EBABEBABEBABE/51454C02/00000001/slot1/level", "old", "", ""},
+      {"B13EBABEBABEBABE/51454C02/00000001/slot2/data/score", "old", "", "old"},
+      {"B13EBABEBABEBABE/51454C02/Headers/00000001/slot1.header", "old", "", ""},
+      {"B13EBABEBABEBABE/51454C02/Headers/00000001/slot2.header", "old", "new", "old"},
+      {"B13EBABEBABEBABE/51454C02/Replaced/00000001/slot3/previous/slot3/score", "old", "", ""},
+  };
+  Write("source/default.xex", game);
+  for (const auto& [file, source, installed, expected] : kFiles) {
+    if (*source) Write(fmt::format("source/{}", file), source);
+    if (*installed) Write(fmt::format("repo/port/assets/{}", file), installed);
+  }
+  REQUIRE(Copy());
+  for (const auto& [file, source, installed, expected] : kFiles) {
+    CAPTURE(file);
+    CHECK(try_read_file(assets / file).value_or("") == expected);
+  }
+  CHECK(reporter.progresses.back().starts_with("100.0 "));
+  CHECK(reporter.lines ==
+        Lines{"Copied 5 files.",
+              "Kept the saves, profile settings and achievements that were already there."});
+}
+
+TEST_CASE_METHOD(Extraction, "a save that could not be copied whole is copied the next time") {
+  const std::string save = "B13EBABEBABEBABE/51454C02/00000001/slot1";
+  Write("source/default.xex", game);
+  Write("source/" + save + "/a", "small");
+  Write("source/" + save + "/b", game + game);
+  CHECK_FALSE(OnFullDisk([&] { return Copy(); }));
+  CHECK_FALSE(fs::exists(assets / save));
+  CHECK(Copy());
+  CHECK(list_folder(assets / save).size() == 2);
 }
 
 }  // namespace

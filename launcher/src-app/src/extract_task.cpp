@@ -8,6 +8,7 @@
 #include "disc_extraction.h"
 #include "error.h"
 #include "game_files.h"
+#include "player_data.h"
 #include "repository.h"
 #include "text.h"
 
@@ -39,56 +40,115 @@ bool is_same_folder(const fs::path& a, const fs::path& b) {
   return fs::equivalent(a, b, error);
 }
 
-enum class EntryKind { kFile, kFolder, kSkipped };
-
-// Links are skipped, and so are pipes and devices, which could block for ever. The destination is
-// skipped because a source that contains it would be copied into itself without end.
-EntryKind kind_of(const fs::directory_entry& entry, const fs::path& destination) {
-  std::error_code error;
-  if (entry.is_symlink(error)) return EntryKind::kSkipped;
-  if (entry.is_directory(error)) {
-    return is_same_folder(entry, destination) ? EntryKind::kSkipped : EntryKind::kFolder;
-  }
-  // An entry that cannot be examined is copied, so that the failure is reported.
-  return entry.is_regular_file(error) || error ? EntryKind::kFile : EntryKind::kSkipped;
-}
-
-std::uint64_t count_files(const fs::path& folder, const fs::path& destination) {
-  std::uint64_t count = 0;
+// The runtime finds the player's files so, too.
+bool exists_in_any_case(const fs::path& path) {
   try {
-    for (const fs::directory_entry& entry : list_folder(folder)) {
-      const EntryKind kind = kind_of(entry, destination);
-      if (kind == EntryKind::kFile) ++count;
-      if (kind == EntryKind::kFolder) count += count_files(entry, destination);
-    }
+    return std::ranges::any_of(list_folder(path.parent_path()), [&](const fs::path& entry) {
+      return equals_ignoring_ascii_case(entry.filename().native(), path.filename().native());
+    });
   } catch (const Error&) {
-    // The copy reports it.
+    return false;
   }
-  return count;
 }
 
-std::uint64_t copy_tree(Reporter& reporter, const fs::path& source, GameDestination& destination) {
-  const auto total = std::max<std::uint64_t>(count_files(source, destination.folder()), 1);
-  std::uint64_t copied = 0;
-  std::vector<std::pair<fs::path, fs::path>> pending = {{source, destination.folder()}};
-  while (!pending.empty()) {
-    const auto [from, to] = std::move(pending.back());
-    pending.pop_back();
-    with_error_prefix("Could not create " + to.string() + ": ", [&] { create_folders(to); });
-    for (const fs::directory_entry& entry : list_folder(from)) {
-      const fs::path name = entry.path().filename();
-      const EntryKind kind = kind_of(entry, destination.folder());
-      if (kind == EntryKind::kFolder) pending.emplace_back(entry, to / name);
-      if (kind != EntryKind::kFile) continue;
-      with_error_prefix("Could not copy " + entry.path().string() + ": ",
-                        [&] { replace_with_copy(entry, destination.path_for_writing(to / name)); });
-      ++copied;
-      reporter.progress(copied * 100.0 / total, "Copying " + to_valid_utf8(name.native()));
-      if (copied % 200 == 0) reporter.log(fmt::format("Copied {} files...", copied));
+// Copies a game's folder. What the player already has in the destination stays as it is, because
+// the source may be where an older copy of the game was played.
+class FolderCopier {
+ public:
+  FolderCopier(Reporter& reporter, const fs::path& destination)
+      : reporter_(reporter), destination_(destination) {}
+
+  void run(const fs::path& source) {
+    total_ = std::max<std::uint64_t>(count_files(source, destination_.folder()), 1);
+    copy_tree(source, destination_.folder());
+    // After their headers, so that a save in the destination always has its own.
+    for (const auto& [from, to] : saves_) copy_save(from, to);
+    destination_.finish();
+    reporter_.log(fmt::format("Copied {} files.", copied_));
+    if (kept_player_data_) {
+      reporter_.log("Kept the saves, profile settings and achievements that were already there.");
     }
   }
-  return copied;
-}
+
+ private:
+  enum class EntryKind { kFile, kFolder, kSave, kSkipped };
+
+  // Links are skipped, and so are pipes and devices, which could block for ever. The destination is
+  // skipped because a source that contains it would be copied into itself without end.
+  EntryKind kind_of(const fs::directory_entry& entry, const fs::path& target) {
+    std::error_code error;
+    if (entry.is_symlink(error)) return EntryKind::kSkipped;
+    const fs::path path = target.lexically_relative(destination_.folder());
+    if (is_replaced_saves(path)) return EntryKind::kSkipped;
+    const std::optional<fs::path> player_data = player_data_at(path);
+    if (player_data && exists_in_any_case(destination_.folder() / *player_data)) {
+      kept_player_data_ = true;
+      return EntryKind::kSkipped;
+    }
+    if (entry.is_directory(error)) {
+      if (is_same_folder(entry, destination_.folder())) return EntryKind::kSkipped;
+      return player_data ? EntryKind::kSave : EntryKind::kFolder;
+    }
+    // An entry that cannot be examined is copied, so that the failure is reported.
+    return entry.is_regular_file(error) || error ? EntryKind::kFile : EntryKind::kSkipped;
+  }
+
+  std::uint64_t count_files(const fs::path& folder, const fs::path& target) {
+    std::uint64_t count = 0;
+    try {
+      for (const fs::directory_entry& entry : list_folder(folder)) {
+        const fs::path entry_target = target / entry.path().filename();
+        const EntryKind kind = kind_of(entry, entry_target);
+        if (kind == EntryKind::kFile) ++count;
+        if (kind == EntryKind::kFolder || kind == EntryKind::kSave) {
+          count += count_files(entry, entry_target);
+        }
+      }
+    } catch (const Error&) {
+      // The copy reports it.
+    }
+    return count;
+  }
+
+  void copy_tree(const fs::path& source, const fs::path& target) {
+    std::vector<std::pair<fs::path, fs::path>> pending = {{source, target}};
+    while (!pending.empty()) {
+      const auto [from, to] = std::move(pending.back());
+      pending.pop_back();
+      with_error_prefix("Could not create " + to.string() + ": ", [&] { create_folders(to); });
+      for (const fs::directory_entry& entry : list_folder(from)) {
+        const fs::path entry_target = to / entry.path().filename();
+        const EntryKind kind = kind_of(entry, entry_target);
+        if (kind == EntryKind::kFile) copy_file(entry, entry_target);
+        if (kind == EntryKind::kFolder) pending.emplace_back(entry, entry_target);
+        if (kind == EntryKind::kSave) saves_.emplace_back(entry, entry_target);
+      }
+    }
+  }
+
+  // In one step: the next copy would keep a save that is incomplete.
+  void copy_save(const fs::path& source, const fs::path& target) {
+    PendingFile save(target, destination_.folder());
+    copy_tree(source, save.temporary());
+    with_error_prefix("Could not create " + target.string() + ": ", [&] { save.commit(); });
+  }
+
+  void copy_file(const fs::path& source, const fs::path& target) {
+    with_error_prefix("Could not copy " + source.string() + ": ",
+                      [&] { replace_with_copy(source, destination_.path_for_writing(target)); });
+    ++copied_;
+    reporter_.progress(copied_ * 100.0 / total_,
+                       "Copying " + to_valid_utf8(source.filename().native()));
+    if (copied_ % 200 == 0) reporter_.log(fmt::format("Copied {} files...", copied_));
+  }
+
+  Reporter& reporter_;
+  GameDestination destination_;
+  std::vector<std::pair<fs::path, fs::path>> saves_;  // where they are, and where they go
+  std::uint64_t copied_ = 0;
+  std::uint64_t total_ = 0;
+  bool kept_player_data_ = false;
+};
 
 void copy_folder(Reporter& reporter, const fs::path& source, const fs::path& assets) {
   reporter.step(kExtract, kExtract, StepState::kRunning, "Copying game files...");
@@ -96,10 +156,7 @@ void copy_folder(Reporter& reporter, const fs::path& source, const fs::path& ass
     reporter.log("The folder is already port/assets.");
     return;
   }
-  GameDestination destination(assets);
-  const std::uint64_t copied = copy_tree(reporter, source, destination);
-  destination.finish();
-  reporter.log(fmt::format("Copied {} files.", copied));
+  FolderCopier(reporter, assets).run(source);
 }
 
 }  // namespace

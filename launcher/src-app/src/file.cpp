@@ -24,11 +24,19 @@ void throw_if(const std::error_code& error) {
   if (error) throw Error(error.message());
 }
 
+constexpr std::string_view kTemporaryPrefix = ".launcher-";
+constexpr std::string_view kTemporarySuffix = ".tmp";
+
 // The same in every run, so that a retry reclaims the file that a killed launcher left behind. It
 // is a hash because the target's name may already be as long as the file system allows.
-fs::path temporary_path_for(const fs::path& target) {
+std::string temporary_name_for(const fs::path& target) {
   const std::size_t hash = std::hash<std::string>()(target.filename());
-  return target.parent_path() / fmt::format(".launcher-{:x}.tmp", hash);
+  return fmt::format("{}{:x}{}", kTemporaryPrefix, hash, kTemporarySuffix);
+}
+
+void remove_if_present(const fs::path& path) {
+  std::error_code ignored;
+  fs::remove_all(path, ignored);
 }
 
 }  // namespace
@@ -103,15 +111,29 @@ void LogFile::write_line(std::string_view line) {
   }
 }
 
-PendingFile::PendingFile(fs::path target)
-    : target_(std::move(target)), temporary_(temporary_path_for(target_)) {
-  ::unlink(temporary_.c_str());
+PendingFile::PendingFile(fs::path target) : PendingFile(target, target.parent_path()) {}
+
+PendingFile::PendingFile(fs::path target, const fs::path& temporary_folder)
+    : target_(std::move(target)), temporary_(temporary_folder / temporary_name_for(target_)) {
+  remove_if_present(temporary_);
 }
 
-PendingFile::~PendingFile() { ::unlink(temporary_.c_str()); }
+PendingFile::~PendingFile() { remove_if_present(temporary_); }
 
 void PendingFile::commit() {
   checked([&] { return ::rename(temporary_.c_str(), target_.c_str()); });
+}
+
+void PendingFile::remove_abandoned(const fs::path& folder) {
+  constexpr auto kOptions = fs::directory_options::skip_permission_denied;
+  std::error_code error;
+  for (fs::recursive_directory_iterator it(folder, kOptions, error), end; !error && it != end;
+       it.increment(error)) {
+    const std::string name = it->path().filename();
+    if (!name.starts_with(kTemporaryPrefix) || !name.ends_with(kTemporarySuffix)) continue;
+    it.disable_recursion_pending();
+    remove_if_present(it->path());
+  }
 }
 
 bool is_file(const fs::path& path) {

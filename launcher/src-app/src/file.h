@@ -52,10 +52,13 @@ class LogFile {
 };
 
 // A file that is written under a temporary name and takes the place of `target` in one step. The
-// old file is never modified, so it may be read-only or mapped by a running game.
+// old file is never modified, so it may be read-only or mapped by a running game. It may also be a
+// folder, if there is none at `target`.
 class PendingFile {
  public:
   explicit PendingFile(fs::path target);
+  // With the temporary name in another folder of the same file system.
+  PendingFile(fs::path target, const fs::path& temporary_folder);
   PendingFile(const PendingFile&) = delete;
   // Removes the temporary file unless it was committed.
   ~PendingFile();
@@ -63,6 +66,9 @@ class PendingFile {
   const fs::path& target() const { return target_; }
   const fs::path& temporary() const { return temporary_; }
   void commit();
+
+  // Removes what launchers that were killed left anywhere below the folder.
+  static void remove_abandoned(const fs::path& folder);
 
  private:
   fs::path target_;

@@ -24,7 +24,9 @@ GameCheck check_game_files(const fs::path& repo_root);
 // at, so it appears only once all other files are in place: a failed run never passes as complete.
 class GameDestination {
  public:
-  explicit GameDestination(fs::path folder) : folder_(std::move(folder)) {}
+  explicit GameDestination(fs::path folder) : folder_(std::move(folder)) {
+    PendingFile::remove_abandoned(folder_);
+  }
 
   const fs::path& folder() const { return folder_; }
   // Where to write the file that belongs at `target`.

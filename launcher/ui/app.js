@@ -4,6 +4,9 @@
 
 const MAX_LOG_LINES = 4000;
 
+// In milliseconds. Longer than a double click, and than the delay before a held key repeats.
+const SETTLING_TIME = 1000;
+
 const STEP_TEXTS = {
   msvc: "Downloading Microsoft libraries (once)",
   configure: "Preparing the build",
@@ -219,17 +222,19 @@ async function build() {
   await runTask("build", "start_build");
 }
 
-// The button stays enabled, so a double click would start two games on the same saves.
-let lastClickStartedGame = false;
+// The button stays enabled, so another click or tap before the game shows would start a second one
+// on the same saves.
+let lastPlayClick = -Infinity;
 
 async function play(click) {
-  if (click.detail > 1 && lastClickStartedGame) return;
-  lastClickStartedGame = true;
+  const isRepeated = click.timeStamp - lastPlayClick < SETTLING_TIME;
+  lastPlayClick = click.timeStamp;
+  if (isRepeated) return;
   state.error = "";
   try {
     await invoke("play");
   } catch (error) {
-    lastClickStartedGame = false;
+    lastPlayClick = -Infinity;
     state.error = error.message;
   }
   renderHome();
@@ -312,6 +317,19 @@ function onTaskFinished() {
 function listen(name, handler) {
   window.addEventListener(name, (event) => handler(event.detail));
 }
+
+let focusTime = 0;
+
+// The key that ended the game or closed a dialog may still be held, or tapped again, when the
+// launcher gets the keyboard back. Neither that nor a key that repeats may press a button.
+function ignoreStrayKey(event) {
+  if (event.key !== "Enter" && event.key !== " ") return;
+  const isSettled = document.hasFocus() && event.timeStamp - focusTime >= SETTLING_TIME;
+  if (event.repeat || !isSettled) event.preventDefault();
+}
+
+window.addEventListener("focus", (event) => (focusTime = event.timeStamp));
+window.addEventListener("keydown", ignoreStrayKey);
 
 $("open-settings").onclick = () => showSettings(true);
 $("back").onclick = () => showSettings(false);

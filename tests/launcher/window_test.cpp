@@ -88,15 +88,43 @@ TEST_CASE_METHOD(Desktop, "the window explains each failure and lets the user tr
   launcher.Press("Play");
   CHECK(WaitUntil([&] { return launcher.Text("#error").starts_with("Could not start the game"); }));
 
-  // A double click starts one game, and a later click another. `detail` is the click count.
-  CHECK(launcher.Evaluate(R"(
-    let starts = 0;
+  // Two clicks or taps start one game, and so does a held key.
+  launcher.Evaluate(R"(
+    window.repeats = 0;
     invoke = async (command) => { starts += command === "play"; };
-    return [1, 2, 1].map((detail) => {
-      document.getElementById("main-button").dispatchEvent(new MouseEvent("click", { detail }));
-      return starts;
-    });)") == "[1,1,2]");
-  // Nor does it open two dialogs.
+    addEventListener("keydown", (event) => { repeats += event.repeat; });
+    addEventListener("keyup", () => ++releases);
+    document.getElementById("main-button").focus();)");
+  const auto page_reaches = [&](const std::string& condition) {
+    return WaitUntil([&] { return launcher.Evaluate("return " + condition) == "true"; });
+  };
+  const char* long_after =
+      "window.starts = window.releases = 0; focusTime = lastPlayClick = -Infinity;";
+  display.WaitForWindow(LauncherWindow::kTitle);
+  REQUIRE(page_reaches("document.hasFocus()"));
+  CHECK(launcher.Evaluate(std::string(long_after) + R"(
+    for (const _ of [1, 2]) document.getElementById("main-button").click();
+    return starts;)") == "1");
+  launcher.Evaluate(long_after);
+  display.Xdotool("key Return Return");
+  REQUIRE(page_reaches("releases == 2"));
+  CHECK(launcher.Evaluate("return starts") == "1");
+  launcher.Evaluate(long_after);
+  display.Xdotool("keydown Return");
+  CHECK(page_reaches("repeats > 5"));
+  display.Xdotool("keyup Return");
+  REQUIRE(page_reaches("releases == 1"));
+  CHECK(launcher.Evaluate("return starts") == "1");
+
+  // The key that ended a game starts none when the launcher gets the keyboard back.
+  launcher.Evaluate(std::string(long_after) + R"(
+    const justNow = Object.defineProperty(new Event("focus"), "timeStamp", { value: Infinity });
+    dispatchEvent(justNow);)");
+  display.Xdotool("key Return");
+  REQUIRE(page_reaches("releases == 1"));
+  CHECK(launcher.Evaluate("return starts") == "0");
+
+  // A double click opens one dialog.
   CHECK(launcher.Evaluate(R"(
     let dialogs = 0;
     invoke = () => new Promise(() => ++dialogs);

@@ -1,14 +1,14 @@
 #include "codegen/builders/emitter.h"
 
-// Integer addition, subtraction, multiplication and division. Carries are those of the low word,
-// and every line that needs a source comes before the one that may overwrite it.
+// Integer addition, subtraction, multiplication and division. Carries are those of the low word.
+// Every line that reads a source precedes the one that may overwrite it.
 
 namespace qel::codegen {
 namespace {
 
 using enum InstructionId;
 
-// Register 0 as the source stands for the value 0.
+// Register 0 as the source means the value 0.
 void AddImmediate(BuilderContext& builder, i32 value) {
   if (builder.operand(1) == 0) {
     builder.emit_line("\t{}.s64 = {};", builder.gpr(builder.operand(0)), value);

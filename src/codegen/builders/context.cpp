@@ -39,7 +39,7 @@ constexpr auto kFloatRegisters = FieldNames<32>("f");
 constexpr auto kVectorRegisters = FieldNames<128>("v");
 constexpr auto kConditionFields = FieldNames<8>("cr");
 
-// The name of a context field, or of the local that stands for it and is marked as used.
+// The name of a context field, or of its local variable, which is then marked as used.
 std::string_view Name(std::string_view field, bool is_local, bool& used) {
   if (!is_local) return field;
   used = true;
@@ -62,8 +62,9 @@ bool KeepsPreservedRegisters(const RecompilerConfig& config, const FunctionNode&
   return config.non_volatile_as_local && !function.share_registers;
 }
 
-// Whether the function keeps a general-purpose register in a local. What others enter with values
-// in scratch registers does not: parts of them, and the compiler's helpers, which take r12.
+// Whether the function keeps a general-purpose register in a local variable. Scratch registers stay
+// in the context where callers pass values in them: in shared parts of functions, and in the
+// compiler's helpers, which use r12.
 bool IsLocal(const RecompilerConfig& config, const FunctionNode& function, u32 number) {
   if (number >= 14) return KeepsPreservedRegisters(config, function);
   const bool is_scratch = number == 0 || number == 2 || number == 11 || number == 12;
@@ -91,8 +92,9 @@ std::string_view HookArgument(BuilderContext& builder, std::string_view name) {
                           : builder.vr(number);
 }
 
-// The function or import that the current branch goes to, as the analysis recorded it. It did not
-// when it took the target for a part of this function before it turned out to be one of its own.
+// The function or import that the current branch targets, as recorded by the analysis. There is no
+// record when the target was taken for a part of this function before it became a function of its
+// own.
 const FunctionNode* BranchedTo(const BuilderContext& builder, u32 target) {
   const ResolvedBranch* branch = builder.function.findResolvedBranch(builder.address);
   return builder.environment.graph->getFunction(branch ? branch->target : target);
@@ -106,8 +108,7 @@ bool IsBeforeEieio(const BuilderContext& builder) {
          builder.environment.binary_view->readWord(next) == kEieio;
 }
 
-// A placeholder of emit_text that stands for the same register or scratch local in every
-// instruction.
+// A placeholder of emit_text for a fixed register or scratch local, independent of the instruction.
 struct Placeholder {
   std::string_view name;
   std::string_view (*text)(BuilderContext&);
@@ -146,7 +147,7 @@ void AppendNumber(std::string& out, Number number) {
   out.append(digits.data(), digits.size());
 }
 
-// The operand's value as the letter of its placeholder asks for it.
+// Appends the operand in the form that its placeholder's letter selects.
 void AppendOperand(BuilderContext& builder, char letter, u32 value) {
   std::string& out = builder.out;
   switch (letter) {
@@ -252,7 +253,7 @@ void BuilderContext::emit_record_form() {
 void BuilderContext::set_flush_mode(bool enable) {
   const u32 wanted = enable ? 2 : 1;
   if (flush_mode_state == wanted) return;
-  // Where the mode is known, the generated code need not look at the host's.
+  // With a known mode, the generated code need not test the current one.
   emit_line("\tctx.fpscr.{}FlushMode{}();", enable ? "enable" : "disable",
             flush_mode_state != 0 ? "Unconditional" : "");
   flush_mode_state = wanted;
@@ -278,7 +279,7 @@ void BuilderContext::emit_function_call(u32 target) {
     return;
   }
   if (target == config.setjmp_address) {
-    // Execution that comes back through a longjmp finds the registers of the first return.
+    // After a longjmp, execution continues with the registers of the first return.
     emit_text(
         "\t$env = ctx;\n"
         "\t$temp.s64 = ppc_setjmp(ctx.r3.u32);\n"

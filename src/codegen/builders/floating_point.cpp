@@ -1,7 +1,7 @@
 #include "codegen/builders/emitter.h"
 
 // Scalar floating point. A single-precision result is computed in double precision and rounded once
-// more. The operands of the multiply-adds stand in assembler order: the factors, then the addend.
+// more. The operands of the multiply-adds are in assembler order: the factors, then the addend.
 
 namespace qel::codegen {
 namespace {

@@ -18,8 +18,8 @@ void Ori(BuilderContext& builder, const Emitter& emitter) {
   builder.set_mmio_base(builder.operand(0), builder.is_mmio_base(builder.operand(1)));
 }
 
-// Adds an upper half to a register, which may make a device address of it but tells nothing
-// otherwise.
+// Adds an upper half to a register. That may turn it into a device address, but says nothing about
+// it otherwise.
 void Oris(BuilderContext& builder, const Emitter& emitter) {
   Line(builder, emitter);
   if (IsMmioUpperHalf(builder.operand(2))) builder.set_mmio_base(builder.operand(0), true);

@@ -1,13 +1,13 @@
 #include "codegen/builders/emitter.h"
 
-// Loads and stores of the general and the floating-point registers, and the pairs that make guest
-// atomics. In the texts $x is what comes after "QEL_" or "QEL_MM_" in the accessor's name and $y
-// the view of the register.
+// Loads and stores of the general-purpose and floating-point registers, and the load-reserve and
+// store-conditional pairs. In the texts $x is the suffix of the accessor's name after "QEL_" or
+// "QEL_MM_", and $y the view of the register.
 //
 // Operands are register, displacement, base, or register, base, index. The forms with update also
-// write the address back to the base register, last, and read register 0 as any other. They write
-// the whole register: the guest leaves the upper half open, and a host processor that reads 64 bits
-// right after it stored 32 of them has to wait, in every function that makes a stack frame.
+// write the address back to the base register, last, and read register 0 like any other. They write
+// all 64 bits: the upper half is undefined for the guest, and a 64-bit load right after a 32-bit
+// store stalls the host's processor in every function that creates a stack frame.
 
 namespace qel::codegen {
 namespace {

@@ -28,8 +28,8 @@ u32 TrapBits(const BuilderContext& builder) { return builder.insn.word >> 21 & 3
 u32 TrapRegister(const BuilderContext& builder) { return builder.insn.word >> 16 & 31; }
 i16 TrapImmediate(const BuilderContext& builder) { return static_cast<i16>(builder.insn.word); }
 
-// Compares a register with an operand that is given as a signed and as an unsigned expression.
-// `width` is that of the register views compared.
+// Compares a register with an operand, given as a signed and as an unsigned expression. `width` is
+// the width of the register views.
 void EmitTrap(BuilderContext& builder, std::string_view width, std::string_view signed_operand,
               std::string_view unsigned_operand) {
   struct Comparison {

@@ -49,8 +49,8 @@ constexpr std::string_view kInteger =
     "\tsimde_mm_store_si128((simde__m128i*)$v0.$y, $x(simde_mm_load_si128((simde__m128i*)$v1.$y), "
     "simde_mm_load_si128((simde__m128i*)$v2.$y)));";
 
-// A sum that has another sign than both addends is out of range; the limit it stands for has
-// theirs.
+// On an overflow the sum's sign differs from that of both addends, and the result is the limit with
+// the addends' sign.
 constexpr std::string_view kSaturatingAdd =
     "\t{\n"
     "\t\tsimde__m128i a = simde_mm_load_si128((simde__m128i*)$v1.u8);\n"
@@ -79,7 +79,7 @@ constexpr std::string_view kRecordHalfwords =
     "\t$cr6.setFromMask(simde_mm_load_si128((simde__m128i*)$v0.u16), 0xFFFF);";
 constexpr std::string_view kRecordWords =
     "\t$cr6.setFromMask(simde_mm_castsi128_ps(simde_mm_load_si128((simde__m128i*)$v0.u32)), 0xF);";
-// The two top bits of a lane say above and below the bounds.
+// The two top bits of a lane mean above and below the bounds.
 constexpr std::string_view kRecordBounds =
     "\t$cr6.setFromMask(simde_mm_castsi128_ps(simde_mm_or_si128(simde_mm_load_si128((simde__m128i*)"
     "$v0.f32), "

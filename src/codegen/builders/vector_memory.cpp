@@ -1,8 +1,8 @@
 #include "codegen/builders/emitter.h"
 
-// Vector loads and stores. A register holds its 16 bytes in reverse order, so a block on its way
-// between memory and a register goes through a byte shuffle, and an element is counted from the
-// register's end. Operands are register, base, index.
+// Vector loads and stores. A register holds its 16 bytes in reverse order, so a block is
+// byte-shuffled between memory and register, and elements are counted from the register's end.
+// Operands are register, base, index.
 
 namespace qel::codegen {
 namespace {

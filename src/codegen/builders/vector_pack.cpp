@@ -30,8 +30,8 @@ void PackUnsigned(BuilderContext& builder, const Emitter& emitter) {
 
 // ---- Direct3D formats
 //
-// Integers travel in floats whose lowest bits are the integer: 3.0 and up for signed fields, 1.0
-// and up for unsigned ones. The first component is host lane 3.
+// Integers are encoded in floats whose lowest bits are the integer: 3.0 and up for signed fields,
+// 1.0 and up for unsigned ones. The first component is host lane 3.
 
 enum Format : u32 {
   kColor,          // four unsigned bytes
@@ -67,7 +67,8 @@ void EmitHalf(BuilderContext& builder, std::string_view src, u32 lane, u32 halfw
       src, fmt::format_int(lane).c_str(), fmt::format_int(halfword).c_str());
 }
 
-// In the packed word the last component comes first. Mode 2 and 3 also clear the word above it.
+// The last component is the most significant one in the packed word. Modes 2 and 3 also clear the
+// word above it.
 void PackColor(BuilderContext& builder, std::string_view src, u32 mode, u32 position) {
   static constexpr u32 kShifts[] = {24, 0, 8, 16};
   for (u32 lane = 0; lane < 4; ++lane) {
@@ -213,7 +214,7 @@ void UnpackHalf(BuilderContext& builder, u32 halfword, u32 lane) {
       fmt::format_int(halfword).c_str(), fmt::format_int(lane).c_str());
 }
 
-// Only the first field has a value that stands for no number.
+// Only the first field has a value that is converted to NaN.
 constexpr std::string_view kUnpack1010102 =
     "\t$temp.s32 = ($v1.s32[0] << 22) >> 22;\n"
     "\t$vTemp.s32[0] = $temp.s32 == -512 ? 0x7FC00000 : ($temp.s32 + 0x40400000);\n"
@@ -278,7 +279,7 @@ void Vupkd3d(BuilderContext& builder, const Emitter&) {
 }
 
 constexpr Emitter kEmitters[] = {
-    // Masked first, so that the pack never meets its limits.
+    // Masked first, so that the pack never saturates.
     {{kVpkuhum, kVpkuhum128},
      Line,
      "\tsimde_mm_store_si128((simde__m128i*)$v0.u8, simde_mm_packus_epi16("

@@ -1,16 +1,16 @@
 #include "codegen/builders/emitter.h"
 
 // Vector merges, permutes, splats, shifts and rotates. A register holds its elements in reverse
-// order, so the numbers of elements and bytes that the guest's instructions give are counted from
-// the other end in the generated code.
+// order, so the element and byte numbers of guest instructions are counted from the other end in
+// the generated code.
 
 namespace qel::codegen {
 namespace {
 
 using enum InstructionId;
 
-// The guest's high half is the host's upper half; its first source comes first in each pair, which
-// is the host's higher lane. $x is the operation and $y the view.
+// The guest's high half is the host's upper half. The guest's first source is the first of each
+// pair, which is the host's higher lane. $x is the operation and $y the view.
 constexpr std::string_view kMerge =
     "\tsimde_mm_store_si128((simde__m128i*)$v0.$y, simde_mm_unpack$x("
     "simde_mm_load_si128((simde__m128i*)$v2.$y), simde_mm_load_si128((simde__m128i*)$v1.$y)));";
@@ -43,7 +43,7 @@ void Vsldoi(BuilderContext& builder, const Emitter& emitter) {
   builder.emit_text(emitter.text, fmt::format_int(16 - builder.operand(3)).c_str());
 }
 
-// The mask stays as it is: its lowest bit means the guest's last word, which is the host's first.
+// The mask is not reversed: its lowest bit means the guest's last word, which is the host's first.
 void Vrlimi(BuilderContext& builder, const Emitter& emitter) {
   static constexpr std::array kRotations = {"228", "147", "78", "57"};
   builder.emit_text(emitter.text, kRotations[builder.operand(3)],

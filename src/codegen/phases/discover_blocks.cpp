@@ -135,7 +135,7 @@ class FunctionWalk {
     return address;
   }
 
-  // Zeros end a region of code, unless they are entries of a table that stands in it.
+  // Zeros end a region of code, unless they are entries of a jump table inside it.
   void PassTable(const JumpTable& table) {
     if (region_.end < table.table_address || region_.end >= table.table_end()) return;
     const bool is_open = end_ == region_.end;
@@ -146,8 +146,8 @@ class FunctionWalk {
     if (is_open) end_ = region_.end;
   }
 
-  // A case behind the end shows that the function is longer than was said: it goes on to the next
-  // one. Returns whether the case lies in the function; behind another one it does not.
+  // A case after the end means that the function is longer than recorded: it extends to the next
+  // one. Returns whether the case is in the function; after another function's entry it is not.
   bool GrowTo(u32 target) {
     if (target < end_) return entry_ <= target;
     u32 next = end_;

@@ -14,7 +14,7 @@
 namespace qel::codegen {
 namespace {
 
-// Reads records of N words that lie one behind the other in the section; none unless they all do.
+// Reads consecutive records of N words; returns none unless all are in the section.
 template <std::size_t N>
 std::vector<std::array<u32, N>> ReadRecords(const Section& section, u32 address, u32 count) {
   const u64 offset = address - section.address;

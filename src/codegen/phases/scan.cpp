@@ -45,7 +45,7 @@ class CodeWords {
   const u8* data_;
 };
 
-// Code lies between zero words, and after the zero words there may be a pair for the handler of the
+// Regions of code are separated by zero words. These may be followed by the handler pair of the
 // next function.
 void AddCodeRegions(const CodeWords& words, const std::unordered_set<u32>& handlers,
                     std::vector<CodeRegion>& regions) {

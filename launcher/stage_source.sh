@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # stage_source.sh CMAKE QELVANE IMAGE ARCHIVE DEPFILE [CONFIG]: packs the repository that the launcher unpacks for the
-# player: a new project for the game's IMAGE with game/ copied over it, and the SDK's source. CONFIG is what the
-# recompiler is told about the image.
+# player: a new project for the game's IMAGE with game/ copied over it, and the SDK's source. CONFIG is a recompiler
+# configuration for the image.
 set -euo pipefail
 cmake=$1 qelvane=$2 image=$3 archive=$4 depfile=$5 config=${6:-/dev/null}
 launcher=$(cd "$(dirname "$0")" && pwd)

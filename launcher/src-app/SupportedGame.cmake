@@ -1,4 +1,4 @@
-# Writes OUTPUT, the source that tells the launcher which game it supports, from IMAGE and TITLE_ID.
+# Writes OUTPUT, the source that defines the game supported by the launcher, from IMAGE and TITLE_ID.
 file(SHA256 ${IMAGE} digest)
 file(WRITE ${OUTPUT} "#include \"game_files.h\"
 

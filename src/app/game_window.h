@@ -24,7 +24,7 @@ class GameWindow final : private WindowListener {
   // Shows the presenter's output and creates the drawers. Returns false if the drawers could not be
   // created; the output is shown all the same.
   bool AttachGraphics(GraphicsProvider& provider, Presenter& presenter);
-  // Closes the window and lets go of the provider and the presenter. The ImGui drawer stays, idle,
+  // Closes the window and releases the provider and the presenter. The ImGui drawer stays, idle,
   // for dialogs that are destroyed later.
   void Close();
 
@@ -39,7 +39,7 @@ class GameWindow final : private WindowListener {
   void OnClosing(UIEvent&) override { window_->app_context().QuitFromUIThread(); }
   void FollowSettings();
 
-  // Shared only so that queued functions can tell when it is gone.
+  // Shared only so that queued functions can detect its destruction.
   const std::shared_ptr<Window> window_;
   std::unique_ptr<ImmediateDrawer> immediate_drawer_;
   std::unique_ptr<ImGuiDrawer> imgui_drawer_;

@@ -16,7 +16,7 @@
 namespace qel::ui {
 namespace {
 
-// Old logs go when all together are larger.
+// The oldest logs are deleted while the total size is larger.
 constexpr u64 kMaximumLogBytes = 64 * 1024 * 1024;
 
 void StartLogging(const std::string& name, const std::filesystem::path& config_file) {

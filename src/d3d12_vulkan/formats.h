@@ -34,7 +34,7 @@ struct Format {
 
 Format GetFormat(const PhysicalDevice& device, DXGI_FORMAT format);
 
-// The float that stands for the nearest 24-bit depth in an emulated D24 buffer. Translated pixel
+// The float that represents the nearest 24-bit depth in an emulated D24 buffer. Translated pixel
 // shaders round their depth output in the same way.
 float RoundDepthToUnorm24(float depth);
 

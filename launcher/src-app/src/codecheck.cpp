@@ -34,7 +34,7 @@ const Patterns& patterns() {
   return compiled;
 }
 
-// Bit b stands for byte b of a register.
+// Bit b represents byte b of a register.
 using ByteMask = std::uint32_t;
 constexpr ByteMask kWholeRegister = 0xFFFF;
 

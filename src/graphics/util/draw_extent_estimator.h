@@ -13,8 +13,8 @@ namespace qel::graphics {
 class Shader;
 class ShaderInterpreter;
 
-// Finds how many rows of EDRAM the current draw can touch. Guest surfaces have no height, so this
-// is what tells a render target from the one that follows it.
+// Estimates how many rows of EDRAM the current draw can touch. Guest surfaces have no height, so
+// this determines where a render target ends and the next one begins.
 class DrawExtentEstimator {
  public:
   DrawExtentEstimator(const RegisterFile& register_file, const memory::Memory& memory);

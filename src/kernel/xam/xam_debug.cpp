@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <string>
 
-// What a title writes for its developers goes to the log.
+// A title's debug output is written to the log.
 
 namespace qel::kernel::xam {
 

@@ -16,7 +16,7 @@
 #include "kernel/xam/module.h"
 #include "kernel/xam/results.h"
 
-// What a title asks about the console and itself: ids, dates, resource locators, system memory.
+// Queries about the console and the title: ids, dates, resource locators, system memory.
 
 namespace qel::kernel::xam {
 namespace {

@@ -54,7 +54,7 @@ u32 XamLoaderGetLaunchData_entry(MappedPtr<u8> buffer, u32 buffer_size) {
 }
 QEL_EXPORT(XamLoaderGetLaunchData)
 
-// There is no other title to start: what was asked for is written down, and this one ends.
+// There is no other title to start: the request is recorded, and this title ends.
 void XamLoaderLaunchTitle_entry(MappedPtr<const char> path, u32 flags) {
   XamModule::LoaderData& loader = XamModule::Get().loader_data();
   loader.launch_flags = flags;

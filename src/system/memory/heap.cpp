@@ -19,13 +19,13 @@ QEL_DEFINE_FLAG(bool, scribble_heap, false, "Memory",
 namespace qel::memory {
 namespace {
 
-// The end of the virtual heaps is kept for AllocSystemHeap.
+// The end of the virtual heaps is reserved for AllocSystemHeap.
 constexpr u32 kSystemHeapSize = 0x10000000;
 constexpr u32 kSystemHeapSizeOfLargePages = 0x0F000000;
 
 constexpr u64 AlignDown(u64 value, u64 alignment) { return value / alignment * alignment; }
 
-// The heap behind the three windows, whose host view only devices use.
+// The heap behind the three windows, whose host view only devices access.
 bool IsDeviceView(const BaseHeap& heap) {
   return heap.heap_type() == HeapType::kPhysical && heap.heap_base() == 0;
 }

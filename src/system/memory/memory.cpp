@@ -23,8 +23,7 @@ constexpr u32 kPhysicalSize = 0x20000000;
 constexpr u32 kReserveCommit = kMemoryAllocationReserve | kMemoryAllocationCommit;
 constexpr u32 kReadWrite = kMemoryProtectRead | kMemoryProtectWrite;
 
-// What the host shows at each place of the address space. The virtual memory lies in the section
-// first, the physical memory behind it.
+// The host's views of the address space. In the section, physical memory follows virtual memory.
 struct View {
   u64 offset;
   u32 length;
@@ -33,9 +32,9 @@ struct View {
 constexpr View kViews[] = {
     {0x00000000, 0x40000000, 0x00000000},
     {0x40000000, 0x3F000000, 0x40000000},
-    // Device registers; where no device lies, the start of physical memory.
+    // Device registers; addresses without a device show the start of physical memory.
     {0x7F000000, 0x01000000, kPhysicalOffset},
-    // Images, seen twice.
+    // Images, mapped twice.
     {0x80000000, 0x10000000, 0x80000000},
     {0x90000000, 0x10000000, 0x80000000},
     // The windows on physical memory.
@@ -138,7 +137,7 @@ bool Memory::AllocateConsoleMemory() {
       v00000000_.AllocFixed(0x00000000, 0x10000, 0x10000, kReserveCommit, zero_page_protect) &&
       physical_.AllocFixed(0x1FFF0000, 0x10000, 0x10000, kMemoryAllocationReserve, 0) &&
       vC0000000_.AllocFixed(0xC0000000, 0x1000000, 32, kReserveCommit, kReadWrite) &&
-      // Devices use physical memory by address, whoever allocated it.
+      // Devices access physical memory by address, regardless of its allocation.
       memory::AllocFixed(physical_membase_, kPhysicalSize, AllocationType::kCommit,
                          PageAccess::kReadWrite) &&
       vA0000000_.Alloc(0x340000, 0x10000, kMemoryAllocationReserve, 0, false, &address) &&

@@ -1,5 +1,5 @@
-// How devices learn what the guest does to memory: ranges of registers, and callbacks for written
-// physical memory. Both begin with a host fault that the device-register handler passes on.
+// Notifications to devices about guest memory accesses: ranges of registers, and callbacks for
+// written physical memory. Both start with a host fault, handled by MMIOHandler.
 
 #include <qel/logging.h>
 #include <qel/system/mmio_handler.h>

@@ -13,7 +13,7 @@ namespace {
 
 using arch::Exception;
 
-// Reads an instruction byte by byte, so that nothing behind its end is touched.
+// Reads an instruction byte by byte, so that no bytes after its end are accessed.
 class InstructionReader {
  public:
   explicit InstructionReader(const u8* begin) : begin_(begin), next_(begin) {}
@@ -166,7 +166,7 @@ bool MMIOHandler::ExceptionCallback(Exception* exception) {
   return false;
 }
 
-// Does what the faulting instruction wanted, and lets the thread go on behind it.
+// Executes the faulting instruction through the range's callbacks, and resumes the thread after it.
 bool MMIOHandler::AccessRange(const MMIORange& range, u32 address, Exception* exception) {
   DecodedLoadStore access;
   if (!TryDecodeLoadStore(reinterpret_cast<const u8*>(exception->pc()), access)) {
@@ -174,7 +174,7 @@ bool MMIOHandler::AccessRange(const MMIORange& range, u32 address, Exception* ex
                   reinterpret_cast<const void*>(exception->pc()));
     return false;
   }
-  // Host code swaps what it reads from and writes to guest memory, so a plain MOV meets a number in
+  // Host code byte-swaps its accesses to guest memory, so a plain MOV reads or writes a number in
   // the guest's byte order.
   const auto convert = [&access](u32 value) { return access.byte_swap ? value : byte_swap(value); };
   if (access.is_load) {

@@ -12,7 +12,7 @@
 namespace qel::kernel::xam::apps {
 
 // The guest record of a message, or one that such a record points to. Address 0 means that the
-// title gave none: it reads as zeros and ignores writes.
+// title passed none: it reads as zeros and ignores writes.
 class MessageRecord {
  public:
   explicit MessageRecord(u32 address) : data_(FromGuest<u8>(address)) {}

@@ -238,14 +238,11 @@ Shader* D3D12CommandProcessor::LoadShader(xenos::ShaderType shader_type, u32 gue
 
 bool D3D12CommandProcessor::IssueCopy() {
   if (!BeginSubmission(true)) return false;
-  u32 address, length;
-  if (!render_target_cache_->Resolve(*memory_, *shared_memory_, *texture_cache_, address, length))
+  draw_util::ResolveInfo resolve;
+  if (!render_target_cache_->Resolve(*memory_, *shared_memory_, *texture_cache_, resolve))
     return false;
   const ReadbackResolveMode mode = GetReadbackResolveMode(FLAGS_d3d12_readback_resolve_storage_());
-  if (mode != ReadbackResolveMode::kDisabled) {
-    readback_->ReadResolve(address, length, register_file_->Get<reg::RB_COPY_DEST_INFO>().format,
-                           mode);
-  }
+  if (mode != ReadbackResolveMode::kDisabled) readback_->ReadResolve(resolve, mode);
   return true;
 }
 

@@ -4,6 +4,7 @@
 #include <qel/graphics/texture/format_info.h>
 #include <qel/logging.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "graphics/d3d12/buffer.h"
@@ -60,18 +61,19 @@ void Readback::BeginFrame() {
   TrimReadbackBufferCache(memexports_);
 }
 
-void Readback::ReadResolve(u32 address, u32 length, xenos::TextureFormat format,
-                           ReadbackResolveMode mode) {
+void Readback::ReadResolve(const draw_util::ResolveInfo& resolve, ReadbackResolveMode mode) {
+  const u32 address = resolve.copy_dest_extent_start;
+  const u32 length = resolve.copy_dest_extent_length;
   const bool scaled = command_processor_.texture_cache().IsDrawResolutionScaled();
-  const u32 bits_per_pixel = FormatInfo::Get(format)->bits_per_pixel;
+  const u32 bits_per_pixel = FormatInfo::Get(resolve.copy_dest_info.format)->bits_per_pixel;
   if (scaled && (!is_pow2(bits_per_pixel) || bits_per_pixel < 8 || bits_per_pixel > 64)) return;
   if (!length) return;
 
-  const draw_util::MemExportRange range[] = {{address / 4, length}};
   Entry& entry = UseEntry(resolves_, address, length);
   Slot& current = entry.slots[entry.next_slot];
   if (!EnsureBuffer(current, BufferSizeFor(length))) return;
   if (!scaled) {
+    const draw_util::MemExportRange range[] = {{address / 4, length}};
     CopyFromSharedMemory(current, range);
   } else if (!CopyFromScaledMemory(current, address, length, log2_floor(bits_per_pixel / 8))) {
     return;
@@ -81,9 +83,9 @@ void Readback::ReadResolve(u32 address, u32 length, xenos::TextureFormat format,
   const Slot& previous = entry.slots[entry.next_slot ^ 1];
   if (mode == ReadbackResolveMode::kFull || !IsComplete(previous)) {
     if (!command_processor_.AwaitAllSubmissions()) return;
-    WriteGuestMemory(current, range);
+    WriteRectangle(current, resolve);
   } else if (mode == ReadbackResolveMode::kFast) {
-    WriteGuestMemory(previous, range);
+    WriteRectangle(previous, resolve);
   }
   entry.next_slot ^= 1;
 }
@@ -237,6 +239,28 @@ void Readback::WriteGuestMemory(const Slot& slot, Ranges ranges) const {
     if (u8* dest = TranslatePhysicalRange<u8>(memory_, address_dwords * 4, size, "Readback"))
       std::memcpy(dest, source, size);
     source += size;
+  }
+}
+
+// The buffer holds everything from the rectangle's first tile to its last. The guest may have
+// changed the rest since, and in scaled memory there is nothing but what was resolved.
+void Readback::WriteRectangle(const Slot& slot, const draw_util::ResolveInfo& resolve) const {
+  const u32 start = resolve.copy_dest_extent_start;
+  u8* const dest =
+      TranslatePhysicalRange<u8>(memory_, start, resolve.copy_dest_extent_length, "Readback");
+  if (!dest) return;
+  // The pixels in each aligned 64 bytes.
+  constexpr u32 kBlockBytes = 64;
+  const u32 pixel_size = FormatInfo::Get(resolve.copy_dest_info.format)->bits_per_pixel / 8;
+  const u32 block_width = std::min(xenos::kResolveAlignmentPixels, 32 / pixel_size);
+  const u32 block_height = kBlockBytes / pixel_size / block_width;
+  const u32 width = resolve.coordinate_info.width_div_8 * xenos::kResolveAlignmentPixels;
+  const u32 height = resolve.height_div_8 * xenos::kResolveAlignmentPixels;
+  for (u32 y = 0; y < height; y += block_height) {
+    for (u32 x = 0; x < width; x += block_width) {
+      const u32 offset = resolve.GetCopyDestAddress(x, y) - start;
+      std::memcpy(dest + offset, slot.mapping + offset, kBlockBytes);
+    }
   }
 }
 

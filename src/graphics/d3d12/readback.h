@@ -9,6 +9,7 @@
 
 #include "graphics/flags.h"
 #include "graphics/util/draw.h"
+#include "graphics/util/draw_resolve.h"
 
 namespace qel::memory {
 class Memory;
@@ -31,7 +32,7 @@ class Readback {
   void BeginFrame();
 
   // Both need an open submission and may end it.
-  void ReadResolve(u32 address, u32 length, xenos::TextureFormat format, ReadbackResolveMode mode);
+  void ReadResolve(const draw_util::ResolveInfo& resolve, ReadbackResolveMode mode);
   void ReadMemExport(std::span<const draw_util::MemExportRange> ranges, bool allow_previous_data);
 
  private:
@@ -59,6 +60,7 @@ class Readback {
   bool CopyFromScaledMemory(Slot& slot, u32 address, u32 length, u32 pixel_size_log2);
   bool EnsureDownscaleBuffer(u32 size);
   void WriteGuestMemory(const Slot& slot, Ranges ranges) const;
+  void WriteRectangle(const Slot& slot, const draw_util::ResolveInfo& resolve) const;
   void ReadbackMemExport(Ranges ranges, u32 total);
   bool ReadbackMemExportFast(Ranges ranges, u32 total);
 

@@ -329,6 +329,19 @@ ResolveCopyShaderIndex ResolveInfo::GetCopyShader(u32 draw_resolution_scale_x,
   return index;
 }
 
+u32 ResolveInfo::GetCopyDestAddress(u32 x, u32 y) const {
+  const ResolveCopyDestCoordinateInfo dest = copy_dest_coordinate_info;
+  x += dest.offset_x_div_8 * kAlignment;
+  y += dest.offset_y_div_8 * kAlignment;
+  const u32 pitch = dest.pitch_aligned_div_32 * xenos::kTextureTileWidthHeight;
+  const u32 height = dest.height_aligned_div_32 * xenos::kTextureTileWidthHeight;
+  const u32 bytes_log2 = tzcnt(FormatInfo::Get(copy_dest_info.format)->bits_per_pixel / 8);
+  return copy_dest_base + (copy_dest_info.is_array
+                               ? texture_util::GetTiledOffset3D(x, y, copy_dest_info.slice, pitch,
+                                                                height, bytes_log2)
+                               : texture_util::GetTiledOffset2D(x, y, pitch, bytes_log2));
+}
+
 CopySampleSelect SanitizeCopySampleSelect(CopySampleSelect select, MsaaSamples msaa_samples,
                                           bool is_depth) {
   using enum CopySampleSelect;

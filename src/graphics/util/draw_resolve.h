@@ -113,6 +113,9 @@ struct ResolveInfo {
   ResolveCopyShaderIndex GetCopyShader(u32 draw_resolution_scale_x, u32 draw_resolution_scale_y,
                                        ResolveCopyShaderConstants& constants, u32& group_count_x,
                                        u32& group_count_y) const;
+  // Where a pixel of the rectangle goes in guest memory. The rectangle is aligned to 8 pixels, so
+  // it holds each aligned 64 bytes of tiled memory as a whole or not at all.
+  u32 GetCopyDestAddress(u32 x, u32 y) const;
 
   reg::RB_COPY_CONTROL rb_copy_control;
   ResolveEdramInfo depth_edram_info;  // 0 when depth is neither copied nor cleared

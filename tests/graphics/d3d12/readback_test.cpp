@@ -1,6 +1,7 @@
 #include <qel/graphics/texture/util.h>
 
 #include <bit>
+#include <catch2/generators/catch_generators.hpp>
 #include <functional>
 
 #include "graphics/d3d12/picture.h"
@@ -10,6 +11,7 @@ namespace {
 
 using gpureplay::Replay;
 using graphics::texture_util::GetTiledOffset2D;
+using graphics::texture_util::GetTiledOffset3D;
 
 constexpr u32 kUntouched = 0xEEEEEEEE;
 
@@ -144,6 +146,46 @@ draw TriangleFan 4
     CHECK((is_lit(39, 5) && !is_lit(38, 5) && is_lit(108, 61) && !is_lit(108, 62)));
     CHECK((scaled[size_log2] == unscaled[size_log2]));
   }
+}
+
+TEST_CASE("Reading a resolve back changes no other memory") {
+  constexpr u32 kAddress = 0x3000000, kSize = 0x40000;
+  const auto [scale, mode] = GENERATE(table<const char*, const char*>(
+      {{"1", "full"}, {"1", "fast"}, {"2", "full"}, {"2", "fast"}}));
+  Replay replay({.variables = {{"readback_resolve", mode}, {"resolution_scale", scale}}});
+  replay.Run(
+      "include common.scene\nset RB_COLOR_CLEAR 0\nresolve FRONT 64x64 color_clear_enable=1");
+  struct Case {
+    const char* format;
+    u32 size_log2;
+    i32 slice;  // of a volume with 8 of them; -1 for a 2D texture
+  };
+  for (const auto& [format, size_log2, slice] : {Case{"k_8", 0, -1},
+                                                 {"5_6_5", 1, 7},
+                                                 {"8_8_8_8", 2, -1},
+                                                 {"8_8_8_8", 2, 7},
+                                                 {"16_16_16_16", 3, 0}}) {
+    CAPTURE(scale, mode, format, slice);
+    std::vector<bool> resolved(kSize);
+    for (u32 i = 0; i < 40 * 24; ++i) {
+      const u32 x = 16 + i % 40, y = 8 + i / 40;
+      const u32 offset = slice < 0 ? GetTiledOffset2D(x, y, 64, size_log2)
+                                   : GetTiledOffset3D(x, y, slice, 64, 64, size_log2);
+      std::fill_n(resolved.begin() + offset, 1 << size_log2, true);
+    }
+    // The second time, the GPU still has what the memory held at the first.
+    for (const u8 old : {0xEE, 0xDD}) {
+      replay.Write(kAddress, std::vector<u8>(kSize, old));
+      replay.Run(fmt::format("resolve {} 64x64 rect=16,8,56,32 format={} is_array={:d} slice={}",
+                             kAddress, format, slice >= 0, std::max(slice, 0)));
+      replay.WaitUntilIdle();
+      const std::span<const u8> memory = replay.Read(kAddress, kSize);
+      u32 wrong = 0;
+      for (u32 i = 0; i < kSize; ++i) wrong += (memory[i] != old) != resolved[i];
+      CHECK(wrong == 0);
+    }
+  }
+  CHECK(replay.Errors().empty());
 }
 
 TEST_CASE("The center of a scaled pixel is read back on request") {

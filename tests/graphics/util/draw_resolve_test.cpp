@@ -98,13 +98,11 @@ TEST_CASE_METHOD(ResolveFixture,
         return is_array ? texture_util::GetTiledOffset3D(x, y, 2, 640, 480, bytes_log2)
                         : texture_util::GetTiledOffset2D(x, y, 640, bytes_log2);
       };
-      const ResolveCopyDestCoordinateInfo origin = info.copy_dest_coordinate_info;
       u32 misplaced = 0, outside = 0;
       for (u32 y = 0; y < 48; ++y) {
         for (u32 x = 0; x < 80; ++x) {
           const u32 address = 0x02000000 + offset(200 + x, 168 + y);
-          misplaced += address != info.copy_dest_base + offset(8 * origin.offset_x_div_8 + x,
-                                                               8 * origin.offset_y_div_8 + y);
+          misplaced += address != info.GetCopyDestAddress(x, y);
           outside += address - info.copy_dest_extent_start >= info.copy_dest_extent_length;
         }
       }

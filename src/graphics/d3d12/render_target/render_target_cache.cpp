@@ -144,13 +144,10 @@ bool D3D12RenderTargetCache::Update(bool is_rasterization_done,
 }
 
 bool D3D12RenderTargetCache::Resolve(const memory::Memory& memory, D3D12SharedMemory& shared_memory,
-                                     D3D12TextureCache& texture_cache, u32& written_address,
-                                     u32& written_length) {
-  written_address = 0;
-  written_length = 0;
+                                     D3D12TextureCache& texture_cache,
+                                     draw_util::ResolveInfo& info) {
   const bool is_fixed_truncated =
       passes_->host && !FLAGS_snorm16_render_target_full_range_storage_();
-  draw_util::ResolveInfo info;
   if (!draw_util::GetResolveInfo(register_file(), memory, scale_x(), scale_y(), is_fixed_truncated,
                                  is_fixed_truncated, info)) {
     return false;
@@ -165,10 +162,6 @@ bool D3D12RenderTargetCache::Resolve(const memory::Memory& memory, D3D12SharedMe
       return false;
     }
     copied = passes_->resolve_copy.Copy(info, shared_memory, texture_cache);
-    if (copied) {
-      written_address = info.copy_dest_extent_start;
-      written_length = info.copy_dest_extent_length;
-    }
   }
   return ClearResolveArea(info) && copied;
 }

@@ -49,10 +49,10 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
   bool Update(bool is_rasterization_done, reg::RB_DEPTHCONTROL normalized_depth_control,
               u32 normalized_color_mask, const Shader& vertex_shader) override;
 
-  // Performs the copy and the clears that the RB_COPY registers describe. The outputs are the range
-  // of guest memory that may have changed, or 0 when nothing was copied.
+  // Performs the copy and the clears that the RB_COPY registers describe, and returns that
+  // description.
   bool Resolve(const memory::Memory& memory, D3D12SharedMemory& shared_memory,
-               D3D12TextureCache& texture_cache, u32& written_address, u32& written_length);
+               D3D12TextureCache& texture_cache, draw_util::ResolveInfo& info);
 
   // Copy views of the whole EDRAM buffer. Typed views have elements of 4, 8 or 16 bytes.
   void WriteEdramRawSRVDescriptor(D3D12_CPU_DESCRIPTOR_HANDLE handle);

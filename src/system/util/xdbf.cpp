@@ -143,7 +143,7 @@ struct ExecutableInfo {
 };
 static_assert(sizeof(ExecutableInfo) == 141);
 
-// The text up to its zero, which the last byte is taken for.
+// The text up to its terminator. The last byte is treated as one.
 template <std::size_t kSize>
 std::string FixedText(const char (&text)[kSize]) {
   return {text, ::strnlen(text, kSize - 1)};

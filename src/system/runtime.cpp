@@ -12,6 +12,7 @@
 #include <qel/system/function_dispatcher.h>
 #include <qel/system/kernel_state.h>
 #include <qel/system/user_module.h>
+#include <qel/system/xam/content_manager.h>
 #include <qel/system/xmemory.h>
 #include <qel/system/xthread.h>
 #include <qel/thread/thread.h>
@@ -76,6 +77,7 @@ X_STATUS Runtime::Setup(RuntimeConfig config) {
     QEL_LOG_DEBUG(log::core, "Runtime initialized in tool mode (no GPU)");
     return status::kSuccess;
   }
+  kernel_state_->content_manager()->RecoverReplacedContent();
   const X_STATUS status = SetupGraphics(std::move(config.graphics_system));
   if (status::Failed(status)) return FailSetup("GPU setup failed", status);
   QEL_LOG_DEBUG(log::core, "Runtime initialized successfully");

@@ -45,6 +45,11 @@ class File {
     return status::kNotImplemented;
   }
   virtual X_STATUS SetLength(u64 /*length*/) { return status::kNotImplemented; }
+  // Waits until the file's content is on the disk.
+  [[nodiscard]] virtual X_STATUS Flush() { return status::kSuccess; }
+
+  // Whether data was written through this file, and the last write succeeded.
+  virtual bool was_written() const { return false; }
 
  protected:
   File(u32 desired_access, Entry* entry);

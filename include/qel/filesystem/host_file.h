@@ -28,6 +28,9 @@ std::filesystem::path GetUserFolder();
 // The whole file, or nothing if it cannot be read.
 std::optional<std::string> ReadFileBytes(const std::filesystem::path& path);
 
+// Waits until a file's content, or a folder's list of entries, is on the disk. Logs a failure.
+[[nodiscard]] bool SyncToDisk(const std::filesystem::path& path);
+
 // Opens a host file as a C stream, or gives null. The caller closes it.
 [[nodiscard]] FILE* OpenFile(const std::filesystem::path& path, const char* mode);
 bool Seek(FILE* file, i64 offset, int origin);
@@ -73,7 +76,8 @@ class FileHandle {
                            std::size_t* out_bytes_written);
   std::optional<u64> GetLength() const;
   bool SetLength(u64 length);
-  void Flush();
+  // Waits until everything is on the disk. Logs a failure.
+  [[nodiscard]] bool Flush();
 
  private:
   FileHandle(const std::filesystem::path& path, int descriptor)

@@ -69,6 +69,8 @@ class XFile : public XObject {
   [[nodiscard]] X_STATUS Write(u32 guest_buffer, u32 length, u64 offset, u32* bytes_written,
                                u32 apc_context);
   X_STATUS SetLength(u64 length);
+  // Waits until the content is on the disk.
+  X_STATUS Flush();
 
   // Begins a search through the folder's entries, and gives one after the other; null at the end.
   // The name is a copy, because others may rename the entry at any time.
@@ -84,6 +86,9 @@ class XFile : public XObject {
   bool Save(stream::ByteStream* stream) override;
   static object_ref<XFile> Restore(KernelState* kernel_state, stream::ByteStream* stream);
   thread::WaitHandle* GetWaitHandle() override;
+
+ protected:
+  void OnHandlesClosed() override;
 
  private:
   struct CompletionPort {

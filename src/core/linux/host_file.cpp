@@ -78,6 +78,14 @@ int OpenDescriptor(const std::filesystem::path& path, u32 access) {
   return file < 0 && !reads ? OpenPlain(path, O_PATH) : file;
 }
 
+bool Sync(int file, const std::filesystem::path& path) {
+  // EINVAL: some file systems cannot sync folders.
+  if (file >= 0 && (::fsync(file) == 0 || errno == EINVAL)) return true;
+  QEL_LOG_ERROR(log::core, "Cannot write {} to the disk: {}", path_to_utf8(path),
+                std::strerror(errno));
+  return false;
+}
+
 }  // namespace
 
 std::filesystem::path GetExecutablePath() {
@@ -105,6 +113,13 @@ bool CreateParentFolder(const std::filesystem::path& path) {
   std::error_code error;
   std::filesystem::create_directories(parent, error);
   return std::filesystem::is_directory(parent, error);
+}
+
+bool SyncToDisk(const std::filesystem::path& path) {
+  const int file = OpenPlain(path, O_RDONLY);
+  const bool synced = Sync(file, path);
+  if (file >= 0) ::close(file);
+  return synced;
 }
 
 FILE* OpenFile(const std::filesystem::path& path, const char* mode) {
@@ -218,6 +233,6 @@ std::optional<u64> FileHandle::GetLength() const {
 
 bool FileHandle::SetLength(u64 length) { return ::ftruncate(descriptor_, length) == 0; }
 
-void FileHandle::Flush() { ::fdatasync(descriptor_); }
+bool FileHandle::Flush() { return Sync(descriptor_, path_); }
 
 }  // namespace qel::filesystem

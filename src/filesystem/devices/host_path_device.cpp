@@ -8,10 +8,12 @@
 #include <qel/thread/mutex.h>
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <system_error>
 #include <utility>
+#include <vector>
 
 namespace qel::filesystem {
 namespace {
@@ -24,9 +26,16 @@ class HostPathEntry final : public Entry {
  public:
   HostPathEntry(HostPathDevice* device, HostPathEntry* parent, const FileInfo& info);
 
+  HostPathDevice* host_device() const { return static_cast<HostPathDevice*>(device()); }
+
   void EnsureListed() override;
   // Stores the size that an open file of this entry has now.
   void RefreshSize(const FileHandle& file);
+
+  // Notes a change of the file's content, or of the folder's list of entries.
+  void OnChange();
+  // Waits until the changes are on the disk.
+  bool Sync();
 
   bool SetAttributes(u64 attributes) override;
   bool SetCreateTimestamp(u64 timestamp) override { return Set(&create_timestamp_, timestamp); }
@@ -48,7 +57,6 @@ class HostPathEntry final : public Entry {
  private:
   class OwnChange;
 
-  HostPathDevice* host_device() const { return static_cast<HostPathDevice*>(device()); }
   HostPathEntry* host_parent() const { return static_cast<HostPathEntry*>(parent()); }
 
   // Both are empty once the entry was deleted, so that nothing on the host answers to them.
@@ -65,6 +73,7 @@ class HostPathEntry final : public Entry {
   u64 FolderTime() const;
 
   std::filesystem::path host_name_;
+  std::atomic<bool> is_changed_ = false;
   bool is_listed_ = false;
   u64 listed_time_ = 0;  // `FolderTime` when all that the folder held was in the tree.
 };
@@ -77,6 +86,7 @@ class HostPathEntry::OwnChange {
       : folder_(folder), is_current_(folder->FolderTime() == folder->listed_time_) {}
   ~OwnChange() {
     if (is_current_) folder_->listed_time_ = folder_->FolderTime();
+    folder_->OnChange();
   }
 
  private:
@@ -101,7 +111,8 @@ class HostPathFile final : public File {
     const bool written =
         handle_->Write(byte_offset, buffer.data(), buffer.size(), out_bytes_written);
     entry_->RefreshSize(*handle_);
-    return Result(written);
+    was_written_ = written;
+    return ChangeResult(written);
   }
 
   X_STATUS SetLength(u64 length) override {
@@ -109,14 +120,30 @@ class HostPathFile final : public File {
       return status::kAccessDenied;
     const bool changed = handle_->SetLength(length);
     entry_->RefreshSize(*handle_);
-    return Result(changed);
+    return ChangeResult(changed);
   }
+
+  X_STATUS Flush() override {
+    if (!(desired_access() & kAccessAnyWrite) || handle_->Flush()) return status::kSuccess;
+    was_written_ = false;
+    entry_->host_device()->OnWriteFailed();
+    return status::kUnsuccessful;
+  }
+
+  bool was_written() const override { return was_written_; }
 
  private:
   static X_STATUS Result(bool success) { return success ? status::kSuccess : status::kEndOfFile; }
 
+  X_STATUS ChangeResult(bool success) {
+    entry_->OnChange();
+    if (!success) entry_->host_device()->OnWriteFailed();
+    return Result(success);
+  }
+
   HostPathEntry* const entry_;
   const std::unique_ptr<FileHandle> handle_;
+  std::atomic<bool> was_written_ = false;
 };
 
 HostPathEntry::HostPathEntry(HostPathDevice* device, HostPathEntry* parent, const FileInfo& info)
@@ -222,6 +249,27 @@ void HostPathEntry::RefreshSize(const FileHandle& file) {
   if (const auto length = file.GetLength()) StoreSize(*length);
 }
 
+void HostPathEntry::OnChange() {
+  if (!is_changed_.exchange(true)) host_device()->AddChanged(this);
+}
+
+bool HostPathEntry::Sync() {
+  is_changed_ = false;
+  std::unique_ptr<FileHandle> handle;
+  {
+    // Nobody may rename the entry between finding and opening it.
+    const auto lock = thread::global_critical_region::Acquire();
+    const std::filesystem::path path = host_path();
+    if (path.empty()) return true;
+    handle = FileHandle::OpenExisting(path, kAccessReadData);
+    if (!handle) {
+      QEL_LOG_ERROR(log::fs, "Cannot open {} to write it to the disk", path_to_utf8(path));
+      return false;
+    }
+  }
+  return handle->Flush();
+}
+
 bool HostPathEntry::update() {
   const std::filesystem::path path = host_path();
   const std::lock_guard lock(size_mutex);
@@ -237,6 +285,8 @@ bool HostPathEntry::Truncate() {
   const std::filesystem::path path = host_path();
   const auto file = FileHandle::OpenExisting(path, kAccessGenericWrite);
   const bool truncated = file ? file->SetLength(0) : CreateEmptyFile(path);
+  OnChange();
+  if (!truncated) host_device()->OnWriteFailed();
   return truncated && update();
 }
 
@@ -249,7 +299,10 @@ X_STATUS HostPathEntry::Open(u32 desired_access, File** out_file) {
     return status::kAccessDenied;
   }
   auto handle = FileHandle::OpenExisting(host_path(), desired_access);
-  if (!handle) return status::kNoSuchFile;
+  if (!handle) {
+    if (desired_access & kAccessAnyWrite) host_device()->OnWriteFailed();
+    return status::kNoSuchFile;
+  }
   *out_file = new HostPathFile(desired_access, this, std::move(handle));
   return status::kSuccess;
 }
@@ -260,20 +313,22 @@ std::unique_ptr<memory::MappedMemory> HostPathEntry::OpenMapped(memory::MappedMe
   return memory::MappedMemory::Open(host_path(), mode, offset, length);
 }
 
+bool CreateOnHost(const std::filesystem::path& path, bool is_folder) {
+  std::error_code error;
+  if (is_folder) return std::filesystem::create_directory(path, error);
+  // Exclusively: what appears there at this moment keeps its content.
+  FILE* const file = OpenFile(path, "wbx");
+  return file && std::fclose(file) == 0;
+}
+
 std::unique_ptr<Entry> HostPathEntry::CreateEntryInternal(std::string_view name, u32 attributes) {
   const OwnChange change(this);
   const std::filesystem::path path = HostPathOf(to_path(name));
-  std::error_code error;
-  if (attributes & kAttributeDirectory) {
-    if (!std::filesystem::create_directory(path, error)) return nullptr;
-  } else {
-    // Exclusively: what appears there at this moment keeps its content.
-    FILE* file = OpenFile(path, "wbx");
-    if (!file) return nullptr;
-    std::fclose(file);
-  }
   FileInfo info;
-  if (!GetInfo(path, &info)) return nullptr;
+  if (!CreateOnHost(path, attributes & kAttributeDirectory) || !GetInfo(path, &info)) {
+    host_device()->OnWriteFailed();
+    return nullptr;
+  }
   return std::make_unique<HostPathEntry>(host_device(), this, info);
 }
 
@@ -305,6 +360,7 @@ X_STATUS HostPathEntry::RenameEntryInternal(Entry* new_parent, std::string_view 
   std::error_code error;
   std::filesystem::rename(from, to, error);
   if (error) {
+    host_device()->OnWriteFailed();
     QEL_LOG_ERROR(log::fs, "RenameEntryInternal: failed to rename '{}' to '{}': {}",
                   path_to_utf8(from), path_to_utf8(to), error.message());
     return status::kAccessDenied;
@@ -335,6 +391,23 @@ bool HostPathDevice::Initialize() {
   root->EnsureListed();
   root_entry_ = std::move(root);
   return true;
+}
+
+bool HostPathDevice::Sync() {
+  std::vector<Entry*> changed;
+  {
+    const std::lock_guard lock(changed_mutex_);
+    changed.swap(changed_);
+  }
+  bool synced = true;
+  for (Entry* const entry : changed) synced &= static_cast<HostPathEntry*>(entry)->Sync();
+  if (!synced) OnWriteFailed();
+  return synced;
+}
+
+void HostPathDevice::AddChanged(Entry* entry) {
+  const std::lock_guard lock(changed_mutex_);
+  changed_.push_back(entry);
 }
 
 }  // namespace qel::filesystem

@@ -5,6 +5,7 @@
 #include <qel/status.h>
 #include <qel/string/utf8.h>
 #include <qel/system/kernel_state.h>
+#include <qel/system/xam/content_manager.h>
 #include <qel/system/xfile.h>
 #include <qel/thread/mutex.h>
 
@@ -214,8 +215,10 @@ bool SetEndOfFile_entry(u32 handle) {
   return file && !status::Failed(file->SetLength(file->position()));
 }
 
-// Writes are unbuffered; nothing to flush.
-bool FlushFileBuffers_entry(u32 handle) { return true; }
+bool FlushFileBuffers_entry(u32 handle) {
+  const auto file = LookupObject<XFile>(handle);
+  return !file || !status::Failed(file->Flush());
+}
 
 // The file system would delete a folder with all it contains. These routines must not: programs
 // call them to find out what there is to delete.
@@ -379,6 +382,7 @@ bool CopyFileA_entry(GuestPath existing_path, GuestPath new_path, u32 fail_if_ex
     return false;
   }
   const bool copied = CopyContent(*from, *to);
+  if (copied) system::kernel_state()->content_manager()->OnFileFinished(*to);
   QEL_LOG_TRACE(log::krnl, "qelcrt_CopyFileA: '{}' -> '{}' {}", existing_path.value(),
                 new_path.value(), copied ? "OK" : "FAILED");
   return copied;

@@ -85,12 +85,10 @@ struct CreateRequest {
   Outcome Replace(bool exists) const {
     Content().CloseContent(root_name);
     if (!exists) return Create();
-    // Checked first, so that the old save is not deleted for a new one that cannot be mounted.
-    if (!system::xam::ContentPackage::CanMountAs(system::kernel_state(), root_name) ||
-        error::Failed(Content().DeleteContent(owner, data))) {
-      return {error::kAccessDenied};
-    }
-    return Create();
+    const X_RESULT result = Content().ReplaceContent(root_name, owner, data);
+    if (error::Failed(result)) return {result};
+    Content().WriteContentHeaderFile(owner, data);
+    return {result, kCreated};
   }
 
   std::string root_name;
@@ -157,9 +155,8 @@ QEL_EXPORT(XamContentCreateInternal)
 X_RESULT XamContentOpenFile_entry() { return error::kFileNotFound; }
 QEL_EXPORT(XamContentOpenFile)
 
-// The guest's writes are not buffered on their way to the host.
-X_RESULT XamContentFlush_entry(u32 root_name, OverlappedPtr overlapped) {
-  return Complete(overlapped, error::kSuccess);
+X_RESULT XamContentFlush_entry(MappedPtr<const char> root_name, OverlappedPtr overlapped) {
+  return Complete(overlapped, Content().FlushContent(std::string(root_name.value())));
 }
 QEL_EXPORT(XamContentFlush)
 

@@ -166,10 +166,9 @@ X_STATUS NtWriteFile_entry(u32 file_handle, u32 event_handle, u32 apc_routine, u
 }
 QEL_EXPORT(NtWriteFile)
 
-// Writes are unbuffered; nothing to flush.
 X_STATUS NtFlushBuffersFile_entry(u32 file_handle, MappedPtr<X_IO_STATUS_BLOCK> io_status) {
-  const X_STATUS result =
-      LookupObject<XFile>(file_handle) ? status::kSuccess : status::kInvalidHandle;
+  const auto file = LookupObject<XFile>(file_handle);
+  const X_STATUS result = file ? file->Flush() : status::kInvalidHandle;
   StoreStatus(io_status.host_address(), result, 0);
   return result;
 }

@@ -89,6 +89,7 @@ KernelState::~KernelState() {
                   module_libraries_.size());
   }
   notify_listeners_.clear();
+  content_manager_.reset();  // before the files that the guest left open are closed
   object_table_.Reset();
   DestroyFibers();
   dpc_list_.reset();

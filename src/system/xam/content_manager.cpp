@@ -1,21 +1,20 @@
-#include <qel/filesystem/device.h>
 #include <qel/filesystem/entry.h>
 #include <qel/filesystem/host_file.h>
 #include <qel/filesystem/replace_file.h>
-#include <qel/filesystem/vfs.h>
 #include <qel/logging.h>
 #include <qel/path.h>
 #include <qel/status.h>
-#include <qel/string/utf8.h>
 #include <qel/system/kernel_state.h>
 #include <qel/system/xam/content_manager.h>
 #include <qel/system/xam/user_profile.h>
-#include <qel/system/xfile.h>
 
 #include <algorithm>
 #include <cstring>
 #include <ranges>
 #include <utility>
+
+#include "system/xam/package_paths.h"
+#include "system/xam/replaced_package.h"
 
 namespace qel::system::xam {
 namespace {
@@ -24,30 +23,9 @@ namespace fs = std::filesystem;
 
 constexpr const char* kThumbnailName = "__thumbnail.png";
 
-// Works on bytes: names need not be UTF-8, and two that differ must never count as one package.
-std::string FoldCase(std::string name) {
-  for (char& byte : name) byte = static_cast<char>(string::lower_ascii(static_cast<u8>(byte)));
-  return name;
-}
-
 XCONTENT_AGGREGATE_DATA FoldCase(XCONTENT_AGGREGATE_DATA data) {
-  data.set_file_name(FoldCase(data.file_name()));
+  data.set_file_name(xam::FoldCase(data.file_name()));
   return data;
-}
-
-bool Exists(const fs::path& path) {
-  std::error_code error;
-  return fs::exists(path, error);
-}
-
-// The entry of that name in any case, or else the path at which to create it.
-fs::path FindIgnoringCase(const fs::path& folder, const std::string& name) {
-  if (Exists(folder / name)) return folder / name;
-  const std::string wanted = FoldCase(name);
-  for (const filesystem::FileInfo& entry : filesystem::ListFiles(folder)) {
-    if (FoldCase(entry.name.string()) == wanted) return folder / entry.name;
-  }
-  return folder / name;
 }
 
 u64 NamedOwner(u64 xuid, const XCONTENT_AGGREGATE_DATA& data) {
@@ -83,6 +61,8 @@ void RemoveEmptyFolder(const fs::path& folder) {
 
 ContentManager::ContentManager(KernelState* kernel_state, fs::path root)
     : kernel_state_(kernel_state), root_(std::move(root)) {}
+
+ContentManager::~ContentManager() = default;
 
 u32 ContentManager::ResolveTitleId(u32 title_id) const {
   return title_id == kRunningTitle ? kernel_state_->title_id() : title_id;
@@ -125,6 +105,12 @@ std::vector<XCONTENT_AGGREGATE_DATA> ContentManager::ListContent(u32 device_id, 
   const fs::path folder = ResolvePackageRoot(xuid, type, title_id);
   for (const auto& entry : filesystem::ListFiles(folder)) {
     if (entry.type != filesystem::FileInfo::Type::kDirectory) continue;
+    // Cut to fit a descriptor, the name could be that of another package.
+    if (entry.name.native().size() > sizeof(XCONTENT_DATA::file_name_raw)) {
+      QEL_LOG_WARN(log::sys, "Content: {} is not listed, because its name has more than {} bytes",
+                   path_to_utf8(folder / entry.name), sizeof(XCONTENT_DATA::file_name_raw));
+      continue;
+    }
     XCONTENT_AGGREGATE_DATA data = {};
     // The header of a save that the user copied still names the original, which the title would
     // then open, overwrite or delete in place of the copy.
@@ -186,9 +172,10 @@ std::unique_ptr<ContentPackage> ContentManager::ResolvePackage(
 }
 
 X_RESULT ContentManager::AttachPackage(std::string_view root_name, u64 xuid,
-                                       const XCONTENT_AGGREGATE_DATA& data) {
+                                       const XCONTENT_AGGREGATE_DATA& data, bool is_new) {
   std::unique_ptr<ContentPackage> package = ResolvePackage(root_name, xuid, data);
   if (!package) return error::kAccessDenied;
+  package->set_new(is_new);
   open_packages_.emplace(string::string_key_case::create(root_name), std::move(package));
   return error::kSuccess;
 }
@@ -199,10 +186,16 @@ X_RESULT ContentManager::CreateContent(std::string_view root_name, u64 xuid,
   if (open_packages_.contains(string::string_key_case(root_name))) return error::kAlreadyExists;
   const auto path = ResolvePackagePath(xuid, data);
   if (!path) return error::kAccessDenied;
+  if (!Exists(*path) && !ReplacedPackage::Recover(*path)) return error::kAccessDenied;
   if (Exists(*path)) return error::kAlreadyExists;
-  if (!CreateFolder(*path)) return error::kAccessDenied;
-  const X_RESULT result = AttachPackage(root_name, xuid, data);
-  if (error::Failed(result)) RemoveEmptyFolder(*path);
+  return CreatePackage(*path, root_name, xuid, data);
+}
+
+X_RESULT ContentManager::CreatePackage(const fs::path& path, std::string_view root_name, u64 xuid,
+                                       const XCONTENT_AGGREGATE_DATA& data) {
+  if (!CreateFolder(path)) return error::kAccessDenied;
+  const X_RESULT result = AttachPackage(root_name, xuid, data, /*is_new=*/true);
+  if (error::Failed(result)) RemoveEmptyFolder(path);
   return result;
 }
 
@@ -210,24 +203,30 @@ X_RESULT ContentManager::OpenContent(std::string_view root_name, u64 xuid,
                                      const XCONTENT_AGGREGATE_DATA& data) {
   const std::lock_guard lock(mutex_);
   if (open_packages_.contains(string::string_key_case(root_name))) return error::kAlreadyExists;
-  if (!ContentExists(xuid, data)) return error::kFileNotFound;
-  return AttachPackage(root_name, xuid, data);
+  const auto path = ResolvePackagePath(xuid, data);
+  if (!path || !Exists(*path)) return error::kFileNotFound;
+  // What another process is writing can be read.
+  if (!IsMounted(*path)) ReplacedPackage::Recover(*path);
+  return AttachPackage(root_name, xuid, data, /*is_new=*/false);
 }
 
 X_RESULT ContentManager::DetachPackage(PackageTable::iterator package) {
   if (package == open_packages_.end()) return error::kFileNotFound;
+  const X_RESULT result = FlushPackage(*package->second);
   CloseOpenedFilesFromContent(package->first.view());
+  const fs::path path = package->second->package_path();
   open_packages_.erase(package);
-  return error::kSuccess;
+  ReplacedPackage* const replaced = FindReplaced(path);
+  if (replaced && !IsMounted(path)) {
+    replaced->Resolve();
+    ForgetReplaced(replaced);
+  }
+  return result;
 }
 
-void ContentManager::CloseOpenedFilesFromContent(std::string_view root_name) {
-  std::string device_path;
-  const std::string link = string::utf8_from_bytes(root_name) + ':';
-  if (!kernel_state_->file_system()->FindSymbolicLink(link, device_path)) return;
-  for (const object_ref<XFile>& file : kernel_state_->object_table()->GetObjectsByType<XFile>()) {
-    if (file->entry()->device()->mount_path() == device_path) file->ReleaseHandle();
-  }
+bool ContentManager::IsMounted(const fs::path& path) const {
+  return std::ranges::any_of(open_packages_ | std::views::values,
+                             [&](const auto& package) { return package->package_path() == path; });
 }
 
 X_RESULT ContentManager::CloseContent(std::string_view root_name) {
@@ -268,6 +267,13 @@ X_RESULT ContentManager::RemovePackage(u64 xuid, const XCONTENT_AGGREGATE_DATA& 
   const auto header = ResolvePackageHeaderPath(data.file_name(), NamedOwner(xuid, data),
                                                data.title_id, data.content_type);
   if (!folder || !header) return error::kFileNotFound;
+  // An old version must not come back after this.
+  if (ReplacedPackage* const replaced = FindReplaced(*folder)) {
+    replaced->Discard();
+    ForgetReplaced(replaced);
+  } else if (!ReplacedPackage::Recover(*folder)) {
+    return error::kAccessDenied;
+  }
   std::error_code failure;
   const bool had_folder = fs::remove_all(*folder, failure) != 0;
   if (failure) {
@@ -283,9 +289,8 @@ X_RESULT ContentManager::DeleteContent(u64 xuid, const XCONTENT_AGGREGATE_DATA& 
   const std::lock_guard lock(mutex_);
   // Descriptors that differ in the device, or in how they name the title, share one folder.
   const auto folder = ResolvePackagePath(xuid, data);
-  const bool is_mounted = std::ranges::any_of(
-      open_packages_, [&](const auto& entry) { return entry.second->package_path() == folder; });
-  return is_mounted || IsContentOpen(data) ? error::kAccessDenied : RemovePackage(xuid, data);
+  const bool is_open = (folder && IsMounted(*folder)) || IsContentOpen(data);
+  return is_open ? error::kAccessDenied : RemovePackage(xuid, data);
 }
 
 X_RESULT ContentManager::UnmountAndDeleteContent(u64 xuid, const XCONTENT_AGGREGATE_DATA& data) {

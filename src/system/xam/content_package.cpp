@@ -19,16 +19,6 @@ std::string LinkName(std::string_view root_name) {
 
 }  // namespace
 
-// An existing link would keep its target, and unmounting would then remove it.
-bool ContentPackage::CanMountAs(KernelState* kernel_state, std::string_view root_name) {
-  const std::string link = LinkName(root_name);
-  std::string target;
-  if (!kernel_state->file_system()->FindSymbolicLink(link, target)) return true;
-  QEL_LOG_ERROR(log::sys, "Cannot mount content as '{}': that name already leads to {}", link,
-                target);
-  return false;
-}
-
 ContentPackage::ContentPackage(KernelState* kernel_state, std::string_view root_name,
                                const XCONTENT_AGGREGATE_DATA& data,
                                const std::filesystem::path& package_path)
@@ -36,15 +26,23 @@ ContentPackage::ContentPackage(KernelState* kernel_state, std::string_view root_
       link_(LinkName(root_name)),
       package_path_(package_path),
       data_(data) {
-  if (!CanMountAs(kernel_state_, root_name)) return;
   filesystem::VirtualFileSystem& file_system = *kernel_state_->file_system();
+  // An existing link would keep its target, and unmounting would then remove it.
+  std::string target;
+  if (file_system.FindSymbolicLink(link_, target)) {
+    QEL_LOG_ERROR(log::sys, "Cannot mount content as '{}': that name already leads to {}", link_,
+                  target);
+    return;
+  }
   // The trailing backslash keeps device 1 from matching the paths of device 10.
   const std::string device_path = fmt::format("\\Device\\Content\\{0}\\", ++last_device_number);
   auto device = std::make_unique<filesystem::HostPathDevice>(
       device_path, package_path, /*read_only=*/false, /*allow_share_delete=*/true);
+  filesystem::HostPathDevice* const mounted = device.get();
   if (!device->Initialize() || !file_system.RegisterDevice(std::move(device))) return;
   file_system.RegisterSymbolicLink(link_, device_path);
   device_path_ = device_path;
+  device_ = mounted;
 }
 
 ContentPackage::~ContentPackage() {

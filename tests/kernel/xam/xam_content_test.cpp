@@ -126,6 +126,10 @@ TEST_CASE_METHOD(ContentFixture, "package names ignore ASCII case and nothing el
     Close("save");
     CHECK(std::ranges::count(List(), name, &XCONTENT_DATA::file_name) == 1);
   }
+
+  // A copy that the player made. Cut to fit, its name would be the original's.
+  fs::create_directory(saves / (std::string(42, 'n') + " (copy)"));
+  CHECK(List().size() == 3);
 }
 
 TEST_CASE_METHOD(ContentFixture, "closing a package closes the files in it and no others") {

@@ -1,6 +1,5 @@
 #include <qel/system/achievement_manager.h>
 #include <qel/system/xam/user_profile.h>
-#include <sys/resource.h>
 
 #include <algorithm>
 #include <csignal>
@@ -9,6 +8,7 @@
 
 #include "captured_log.h"
 #include "kernel/xam/xam_fixture.h"
+#include "system/xam/full_disk.h"
 #include "virtual_display.h"
 
 namespace {
@@ -16,25 +16,6 @@ namespace {
 using namespace qel;
 using namespace qel::test;
 namespace fs = std::filesystem;
-
-// Every write of this process fails after a file's first two bytes.
-class FullDisk {
- public:
-  FullDisk() {
-    getrlimit(RLIMIT_FSIZE, &before_);
-    const rlimit limit = {2, before_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &limit);
-  }
-  ~FullDisk() {
-    setrlimit(RLIMIT_FSIZE, &before_);
-    std::signal(SIGXFSZ, handler_);
-    std::clearerr(stdout);
-  }
-
- private:
-  void (*const handler_)(int) = std::signal(SIGXFSZ, SIG_IGN);
-  rlimit before_;
-};
 
 TEST_CASE_METHOD(XamFixture, "a full disk is reported and leaves the stored files whole") {
   kernel->SetLoadedAchievements({{.id = 1}, {.id = 2}});
@@ -98,6 +79,9 @@ TEST_CASE("a process that is killed while saving leaves no file half written") {
     REQUIRE(saver.WaitForExit() == 128 + SIGKILL);
 
     CAPTURE(i);
+    system::xam::ContentManager(nullptr, root.path()).RecoverReplacedContent();
+    REQUIRE(is_uniform(ReadAll(title / "00000000/save/data"), 50'000));
+    REQUIRE(fs::is_regular_file(title / "Headers/00000000/save.header"));
     REQUIRE(is_uniform(ReadAll(title / "00000000/slot/__thumbnail.png"), 20'000));
     REQUIRE(is_uniform(ReadAll(root.path() / "00000000/profile/User/63E83FFF"), 1000));
     REQUIRE(ReadAll(title / "Headers/00000000/slot.header").size() == 328);

@@ -2,7 +2,10 @@
 
 #include <qel/filesystem/device.h>
 
+#include <atomic>
 #include <filesystem>
+#include <mutex>
+#include <vector>
 
 namespace qel::filesystem {
 
@@ -19,6 +22,17 @@ class HostPathDevice : public Device {
 
   // Creates the folder when it is missing and the device writable.
   bool Initialize() override;
+
+  // Waits until everything that the guest has changed is on the disk. Not to be called inside the
+  // global critical region, which it would block for long.
+  [[nodiscard]] bool Sync();
+  // Whether the host has ever failed to create, write, resize, rename or sync something.
+  bool has_failed_writes() const { return has_failed_writes_; }
+
+  // For the device's entries and whoever else changes the folder on the guest's behalf.
+  void AddChanged(Entry* entry);
+  void OnWriteFailed() { has_failed_writes_ = true; }
+
   bool is_read_only() const override { return read_only_; }
   bool allow_share_delete() const override { return allow_share_delete_; }
 
@@ -35,6 +49,10 @@ class HostPathDevice : public Device {
   const std::filesystem::path host_path_;
   const bool read_only_;
   const bool allow_share_delete_;
+  std::atomic<bool> has_failed_writes_ = false;
+
+  std::mutex changed_mutex_;
+  std::vector<Entry*> changed_;  // since the last sync
 };
 
 }  // namespace qel::filesystem

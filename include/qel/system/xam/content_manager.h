@@ -14,12 +14,20 @@
 #include <unordered_map>
 #include <vector>
 
+namespace qel::filesystem {
+class File;
+}
+
 namespace qel::system::xam {
+
+class ReplacedPackage;
 
 // Saved games and downloadable content. Each package is a host folder below the content root:
 //
 //   XUID/TITLE/TYPE/NAME/                  its files, and "__thumbnail.png"
 //   XUID/TITLE/Headers/TYPE/NAME.header    its descriptor
+//   XUID/TITLE/Replaced/TYPE/NAME/         other versions of it, such as the old one while the game
+//                                          writes a new one
 //
 // Package names and root names ignore ASCII case. A name that is not a single path component names
 // no package. `xuid` is the calling user, who owns a package unless its descriptor names an owner.
@@ -27,6 +35,8 @@ namespace qel::system::xam {
 class ContentManager {
  public:
   ContentManager(KernelState* kernel_state, std::filesystem::path root);
+  // Packages that the game has not closed stay as they are, for the next start to deal with.
+  ~ContentManager();
 
   const std::filesystem::path& root() const { return root_; }
   // The folder of the user's profile settings for the running title.
@@ -45,7 +55,18 @@ class ContentManager {
   // Both mount the package as "ROOT_NAME:". CreateContent writes no header.
   X_RESULT CreateContent(std::string_view root_name, u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
   X_RESULT OpenContent(std::string_view root_name, u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
-  // Both also close the guest's files in the package.
+  // Like CreateContent, but replaces a package that exists. The old one is deleted only when the
+  // new one is complete, and comes back if the game does not finish any file of the new one.
+  X_RESULT ReplaceContent(std::string_view root_name, u64 xuid,
+                          const XCONTENT_AGGREGATE_DATA& data);
+  // At the start of a game: deals with packages whose replacement was interrupted.
+  void RecoverReplacedContent();
+
+  // Waits until the guest's changes are on the disk.
+  X_RESULT FlushContent(std::string_view root_name);
+  // The guest has closed or flushed a file, in a package or elsewhere.
+  void OnFileFinished(const filesystem::File& file);
+  // Both also flush the package, and close the guest's files in it.
   X_RESULT CloseContent(std::string_view root_name);
   X_RESULT UnmountContent(u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
   void CloseOpenedFilesFromContent(std::string_view root_name);
@@ -84,8 +105,19 @@ class ContentManager {
                                                                 XContentType type) const;
 
   // These need the lock.
-  X_RESULT AttachPackage(std::string_view root_name, u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
+  X_RESULT AttachPackage(std::string_view root_name, u64 xuid, const XCONTENT_AGGREGATE_DATA& data,
+                         bool is_new);
+  // Mounts a new package at a path where nothing is.
+  X_RESULT CreatePackage(const std::filesystem::path& path, std::string_view root_name, u64 xuid,
+                         const XCONTENT_AGGREGATE_DATA& data);
   X_RESULT DetachPackage(PackageTable::iterator package);
+  // Syncs the package, and deletes the old version if no write to the new one has failed.
+  X_RESULT FlushPackage(ContentPackage& package);
+  bool SyncPackage(ContentPackage& package);
+  bool IsMounted(const std::filesystem::path& path) const;
+  // The old version of a mounted package, or null.
+  ReplacedPackage* FindReplaced(const std::filesystem::path& path) const;
+  void ForgetReplaced(const ReplacedPackage* replaced);
   PackageTable::iterator FindOpenPackageByData(const XCONTENT_AGGREGATE_DATA& data);
   X_RESULT RemovePackage(u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
 
@@ -96,6 +128,7 @@ class ContentManager {
   // being deleted. Taken before the global critical region.
   mutable std::recursive_mutex mutex_;
   PackageTable open_packages_;  // by root name
+  std::vector<std::unique_ptr<ReplacedPackage>> replaced_packages_;
 };
 
 }  // namespace qel::system::xam

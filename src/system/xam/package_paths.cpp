@@ -1,0 +1,35 @@
+#include "system/xam/package_paths.h"
+
+#include <qel/filesystem/host_file.h>
+#include <qel/string/utf8.h>
+
+namespace qel::system::xam {
+
+namespace fs = std::filesystem;
+
+std::string FoldCase(std::string name) {
+  for (char& byte : name) byte = static_cast<char>(string::lower_ascii(static_cast<u8>(byte)));
+  return name;
+}
+
+bool Exists(const fs::path& path) {
+  std::error_code error;
+  return fs::exists(path, error);
+}
+
+fs::path FindIgnoringCase(const fs::path& folder, const std::string& name) {
+  if (Exists(folder / name)) return folder / name;
+  const std::string wanted = FoldCase(name);
+  for (const filesystem::FileInfo& entry : filesystem::ListFiles(folder)) {
+    if (FoldCase(entry.name.string()) == wanted) return folder / entry.name;
+  }
+  return folder / name;
+}
+
+fs::path FindHeader(const fs::path& package) {
+  const fs::path type = package.parent_path();
+  return FindIgnoringCase(type.parent_path() / "Headers" / type.filename(),
+                          package.filename().string() + ".header");
+}
+
+}  // namespace qel::system::xam

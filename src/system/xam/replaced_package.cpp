@@ -1,0 +1,187 @@
+#include "system/xam/replaced_package.h"
+
+#include <qel/filesystem/host_file.h>
+#include <qel/logging.h>
+#include <qel/path.h>
+
+#include <algorithm>
+#include <array>
+#include <utility>
+#include <vector>
+
+#include "system/xam/package_paths.h"
+
+namespace qel::system::xam {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view kPrevious = "previous";
+constexpr std::string_view kSuperseded = "superseded";
+constexpr std::string_view kDiscarded = "discarded";
+constexpr std::string_view kKept = "kept";
+constexpr std::string_view kLock = "lock";
+
+fs::path PlaceOf(const fs::path& package) {
+  const fs::path type = package.parent_path();
+  return type.parent_path() / "Replaced" / type.filename() / package.filename();
+}
+
+bool Rename(const fs::path& from, const fs::path& to) {
+  std::error_code error;
+  fs::rename(from, to, error);
+  if (error) {
+    QEL_LOG_ERROR(log::sys, "Content: cannot move {} to {}: {}", path_to_utf8(from),
+                  path_to_utf8(to), error.message());
+  }
+  return !error;
+}
+
+// With everything in it. True also if there was nothing.
+bool Remove(const fs::path& path) {
+  std::error_code error;
+  fs::remove_all(path, error);
+  if (error) {
+    QEL_LOG_ERROR(log::sys, "Content: cannot delete {}: {}", path_to_utf8(path), error.message());
+  }
+  return !error;
+}
+
+bool CreateFolder(const fs::path& path) {
+  std::error_code error;
+  fs::create_directories(path, error);
+  if (error) {
+    QEL_LOG_ERROR(log::sys, "Content: cannot create {}: {}", path_to_utf8(path), error.message());
+  }
+  return !error;
+}
+
+// True also if that cannot be told.
+bool MayHaveData(const fs::path& folder) {
+  std::error_code error;
+  const std::vector<filesystem::FileInfo> entries = filesystem::ListFiles(folder, &error);
+  return error || std::ranges::any_of(entries, [&](const filesystem::FileInfo& entry) {
+           return entry.type == filesystem::FileInfo::Type::kDirectory
+                      ? MayHaveData(folder / entry.name)
+                      : entry.total_size != 0;
+         });
+}
+
+std::vector<fs::path> ListFolders(const fs::path& folder) {
+  std::vector<fs::path> folders;
+  for (const filesystem::FileInfo& entry : filesystem::ListFiles(folder)) {
+    if (entry.type == filesystem::FileInfo::Type::kDirectory) {
+      folders.push_back(folder / entry.name);
+    }
+  }
+  return folders;
+}
+
+}  // namespace
+
+ReplacedPackage::ReplacedPackage(const fs::path& package,
+                                 std::unique_ptr<filesystem::FileLock> lock)
+    : path_(package), place_(PlaceOf(package)), lock_(std::move(lock)) {}
+
+ReplacedPackage::~ReplacedPackage() {
+  lock_.reset();
+  // Up to "Replaced", as long as they are empty.
+  std::error_code error;
+  fs::path folder = place_;
+  for (int i = 0; i < 3 && fs::remove(folder, error); ++i) folder = folder.parent_path();
+}
+
+std::unique_ptr<ReplacedPackage> ReplacedPackage::Lock(const fs::path& package) {
+  auto lock = filesystem::FileLock::TryAcquire(PlaceOf(package) / kLock);
+  if (!lock) return nullptr;
+  std::unique_ptr<ReplacedPackage> replaced(new ReplacedPackage(package, std::move(lock)));
+  return replaced->Resolve() ? std::move(replaced) : nullptr;
+}
+
+bool ReplacedPackage::Recover(const fs::path& package) {
+  const fs::path place = PlaceOf(package);
+  const bool is_clean =
+      std::ranges::none_of(std::array{kPrevious, kSuperseded, kDiscarded, kLock},
+                           [&](std::string_view name) { return Exists(place / name); });
+  return is_clean || Lock(package);
+}
+
+void ReplacedPackage::RecoverAll(const fs::path& root) {
+  constexpr std::size_t kXuidDigits = 16;
+  for (const fs::path& owner : ListFolders(root)) {
+    // The root may be the game's own folder.
+    if (owner.filename().native().size() != kXuidDigits) continue;
+    for (const fs::path& title : ListFolders(owner)) {
+      for (const fs::path& type : ListFolders(title / "Replaced")) {
+        for (const fs::path& place : ListFolders(type)) {
+          Recover(title / type.filename() / place.filename());
+        }
+      }
+    }
+  }
+}
+
+ReplacedPackage::Version ReplacedPackage::VersionIn(std::string_view state) const {
+  const fs::path folder = place_ / state / path_.filename();
+  return {folder, fs::path(folder) += ".header"};
+}
+
+// The folder comes last: as long as it is in its usual place it is the old version.
+bool ReplacedPackage::MoveAside() {
+  const Version previous = VersionIn(kPrevious);
+  const fs::path header = FindHeader(path_);
+  const bool moved = CreateFolder(place_ / kPrevious) &&
+                     (!Exists(header) || Rename(header, previous.header)) &&
+                     Rename(path_, previous.folder);
+  if (!moved) PutBack();
+  return moved;
+}
+
+bool ReplacedPackage::Supersede() {
+  if (is_superseded_) return true;
+  is_superseded_ = Rename(place_ / kPrevious, place_ / kSuperseded);
+  return is_superseded_ && filesystem::SyncToDisk(place_);
+}
+
+void ReplacedPackage::Discard() {
+  // After a power cut the old version must not come back.
+  if (Supersede() && Rename(place_ / kSuperseded, place_ / kDiscarded)) Remove(place_ / kDiscarded);
+}
+
+bool ReplacedPackage::Resolve() {
+  if (!Remove(place_ / kDiscarded) || !PutBack()) return false;
+  if (!Exists(place_ / kSuperseded)) return true;
+  if (!Remove(place_ / kKept) || !Rename(place_ / kSuperseded, place_ / kKept)) return false;
+  QEL_LOG_WARN(log::sys, "Content: {} may be incomplete. The version before it is now {}",
+               path_to_utf8(path_), path_to_utf8(VersionIn(kKept).folder));
+  return true;
+}
+
+bool ReplacedPackage::PutBack() {
+  const Version previous = VersionIn(kPrevious);
+  // Without the folder, what is in the usual place is the old version, and only lacks its header.
+  if (Exists(previous.folder) && (!RemoveNewVersion() || !Rename(previous.folder, path_))) {
+    return false;
+  }
+  if (Exists(previous.header) && !Rename(previous.header, FindHeader(path_))) return false;
+  std::error_code error;
+  fs::remove(place_ / kPrevious, error);
+  return !error;
+}
+
+bool ReplacedPackage::RemoveNewVersion() {
+  const fs::path header = FindHeader(path_);
+  if (!Exists(path_) || !MayHaveData(path_)) return Remove(header) && Remove(path_);
+  const Version kept = VersionIn(kKept);
+  if (!Remove(place_ / kKept) || !CreateFolder(place_ / kKept) ||
+      (Exists(header) && !Rename(header, kept.header)) || !Rename(path_, kept.folder)) {
+    return false;
+  }
+  QEL_LOG_WARN(log::sys,
+               "Content: the new version of {} is incomplete, so the one before it is back. The "
+               "incomplete one is now {}",
+               path_to_utf8(path_), path_to_utf8(kept.folder));
+  return true;
+}
+
+}  // namespace qel::system::xam

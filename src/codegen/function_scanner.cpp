@@ -29,15 +29,26 @@ u32 SignedImmediate(const DecodedInstruction& insn) {
 u32 MaskBegin(const DecodedInstruction& rlwinm) { return rlwinm.word >> 6 & 31; }
 u32 MaskEnd(const DecodedInstruction& rlwinm) { return rlwinm.word >> 1 & 31; }
 
-// The number of values that a mask leaves which begins at the bit. A large one does not tell how
-// long the table is.
-std::optional<u32> CountOfMask(u32 first_bit) {
-  constexpr u32 kMinFirstBit = 24;
-  return first_bit < kMinFirstBit ? std::nullopt : std::optional(1u << (32 - first_bit));
+// How many entries a table has, as far as the code before the jump shows.
+struct TableLength {
+  u32 expected = 0;  // Among so many entries, one that leads out of the function does not end it.
+  u32 limit = FLAGS_max_jump_table_entries_storage_();
+  bool is_exact = false;
+};
+
+// A mask on the case number that begins at a lower bit allows too many cases to be a limit.
+constexpr u32 kMinMaskBegin = 24;
+
+TableLength LengthByMask(u32 mask_begin) {
+  if (mask_begin < kMinMaskBegin) return {};
+  const u32 count = 1u << (32 - mask_begin);
+  return {.expected = count, .limit = count};
 }
 
-// Whether the instruction sets the general-purpose register.
+// Whether the instruction sets the general-purpose register. A call may set all that a function
+// need not preserve.
 bool Sets(const DecodedInstruction& insn, u32 number) {
+  if (insn.InBranchIdSet()) return number == 0 || (number >= 3 && number <= 12);
   const auto is_among = [&](InstructionId first, InstructionId last) {
     return first <= insn.id && insn.id <= last;
   };
@@ -199,8 +210,7 @@ class TablePattern {
   u32 table_address() const { return table_; }
   u32 entry_size() const { return entry_size_; }
   u32 Target(u32 entry) const { return base_ + (entry << shift_); }
-  // The number of cases, if it shows.
-  std::optional<u32> count() const { return count_; }
+  const TableLength& length() const { return length_; }
 
  private:
   bool FindOffset(const DecodedInstruction& add) {
@@ -244,7 +254,7 @@ class TablePattern {
         return;
       }
       if (MaskBegin(*scale) != 0) {  // It also takes the case number out of a larger one.
-        count_ = CountOfMask(MaskBegin(*scale) + shift);
+        length_ = LengthByMask(MaskBegin(*scale) + shift);
         return;
       }
       reader = *scale;
@@ -252,11 +262,11 @@ class TablePattern {
     }
     const auto setter = code_.FindSetter(number, bctr_address_);
     const bool is_kept = !setter || setter->address < reader.address;
-    count_ = FindBounds(is_kept ? bctr_address_ : reader.address, number);
+    length_ = FindBounds(is_kept ? bctr_address_ : reader.address, number);
   }
 
   bool IsSkipped(const DecodedInstruction& jump) const;
-  std::optional<u32> FindBounds(u32 address, u32 index) const;
+  TableLength FindBounds(u32 address, u32 index) const;
 
   const BinaryView& view_;
   const CodeBefore code_;
@@ -265,7 +275,7 @@ class TablePattern {
   u32 entry_size_ = 0;
   u32 base_ = 0;
   u32 shift_ = 0;
-  std::optional<u32> count_;
+  TableLength length_;
 };
 
 // A default case that is too far away for a conditional branch takes a jump of its own, which the
@@ -276,16 +286,16 @@ bool TablePattern::IsSkipped(const DecodedInstruction& jump) const {
 }
 
 // Looks before the address for the comparison or the mask that limits the case number.
-std::optional<u32> TablePattern::FindBounds(u32 address, u32 index) const {
+TableLength TablePattern::FindBounds(u32 address, u32 index) const {
   constexpr u32 kScanLimit = 64;
+  constexpr u32 kNoRegister = 32;
   const u32 limit = address - 4 * kScanLimit;
   // The condition field whose "greater than" leads to the default case.
   std::optional<u32> default_field;
   u32 tested_otherwise = 0;  // The fields that lead elsewhere by "less than" or "equal".
-  std::optional<u32> count_by_field;
-  std::optional<u32> count;
+  TableLength length;
   code_.Find(address, [&](const DecodedInstruction& insn) {
-    if (insn.address < limit || insn.word == 0) return true;
+    if (insn.address < limit || insn.word == 0 || insn.InBranchIdSet()) return true;
     // The case number comes out of a table of its own, whose length is what is compared before.
     if ((insn.id == kLbzx || insn.id == kLhzx) && Rt(insn) == index) return true;
     if (IsUnconditionalJump(insn)) return !IsSkipped(insn);
@@ -295,9 +305,6 @@ std::optional<u32> TablePattern::FindBounds(u32 address, u32 index) const {
       } else if (!default_field) {
         default_field = Ra(insn) / 4;
       }
-    } else if (insn.id == kRlwinm && Ra(insn) == index && Rb(insn) == 0 && MaskBegin(insn) != 0 &&
-               MaskEnd(insn) == 31) {
-      count = CountOfMask(MaskBegin(insn));
     } else if (insn.id == kCmpi || insn.id == kCmpli) {
       const u32 field = insn.word >> 23 & 7;
       const bool guards_switch = default_field == field;
@@ -306,12 +313,26 @@ std::optional<u32> TablePattern::FindBounds(u32 address, u32 index) const {
       const u32 cases = Immediate(insn) + 1;
       // Most comparisons with 0 and 1 have nothing to do with the switch.
       if (guards_case || cases < 2 || (cases == 2 && !guards_switch)) return false;
-      if (Ra(insn) == index) count = cases;
-      if (guards_switch && !count_by_field) count_by_field = cases;
+      if (Ra(insn) == index) {
+        length = {.expected = cases, .limit = cases, .is_exact = true};
+        return true;
+      }
+      // This may compare a copy of the case number, or something else.
+      if (guards_switch && length.expected == 0) {
+        length = {.expected = cases, .limit = std::max(cases, length.limit)};
+      }
+    } else if (Sets(insn, index)) {
+      const bool is_mask = insn.id == kRlwinm && Rb(insn) == 0 && MaskEnd(insn) == 31;
+      if (is_mask && MaskBegin(insn) >= kMinMaskBegin) {
+        length = LengthByMask(MaskBegin(insn));
+        return true;
+      }
+      // What is compared or masked before is another value, unless this copies it.
+      index = is_mask || insn.id == kMr ? Rt(insn) : kNoRegister;
     }
-    return count.has_value();
+    return false;
   });
-  return count ? count : count_by_field;
+  return length;
 }
 
 u32 ReadEntry(const u8* bytes, u32 size) {
@@ -325,15 +346,15 @@ u32 ReadEntry(const u8* bytes, u32 size) {
   }
 }
 
-// Without a count the table ends before the first case outside the function. Compilers point
-// impossible cases at the function's very end, so such an entry does not end it.
-std::vector<u32> ReadTargets(const BinaryView& view, const TablePattern& pattern,
-                             CodeRegion function) {
+// Reads the table's entries. What cannot be settled before all other tables are known goes into its
+// outside_targets.
+void ReadTargets(const BinaryView& view, const TablePattern& pattern, CodeRegion function,
+                 JumpTable& table) {
+  const TableLength& length = pattern.length();
   const u32 size = pattern.entry_size();
-  const std::optional<u32> count = pattern.count();
-  const u32 limit = count.value_or(FLAGS_max_jump_table_entries_storage_());
-  std::vector<u32> targets;
-  while (targets.size() < limit) {
+  std::vector<u32>& targets = table.targets;
+  std::size_t sure_count = 0;
+  while (targets.size() < length.limit) {
     const u8* bytes =
         view.readBytes(pattern.table_address() + static_cast<u32>(targets.size()) * size, size);
     if (!bytes) break;
@@ -341,19 +362,21 @@ std::vector<u32> ReadTargets(const BinaryView& view, const TablePattern& pattern
     if (target % 4 != 0) break;
     const std::optional<u32> word = view.readWord(target);
     const bool executable = view.isExecutable(target);
-    const bool is_impossible = !count && target == function.end;
+    const bool is_inside = function.start <= target && target < function.end;
+    // Compilers point cases that cannot occur at the function's very end.
+    const bool is_impossible = !length.is_exact && target == function.end;
     if (word == 0 || word == 0xFFFFFFFF || (!executable && size != 4) || is_impossible) {
       targets.push_back(0);  // Keeps the later cases at their numbers.
-    } else if (!executable) {
-      break;
-    } else if (count || (function.start <= target && target < function.end)) {
+    } else if (executable && (is_inside || targets.size() < length.expected)) {
       targets.push_back(target);
+      if (is_inside) sure_count = targets.size();
     } else {
       break;
     }
   }
-  while (!count && !targets.empty() && targets.back() == 0) targets.pop_back();
-  return targets;
+  if (length.is_exact) return;
+  table.outside_targets.assign(targets.begin() + sure_count, targets.end());
+  targets.resize(sure_count);
 }
 
 }  // namespace
@@ -368,15 +391,15 @@ std::optional<JumpTable> FunctionScanner::detect_jump_table(u32 bctr_address,
                   bctr_address);
     return std::nullopt;
   }
-  QEL_LOG_TRACE(log::codegen, "  Table address: 0x{:08X}, {} entries by its bounds",
-                pattern.table_address(), pattern.count().value_or(0));
-
   JumpTable table{.bctr_address = bctr_address,
                   .table_address = pattern.table_address(),
                   .index_register = JumpTable::kNoIndexRegister,
-                  .entry_size = static_cast<u8>(pattern.entry_size()),
-                  .targets = ReadTargets(view_, pattern, function)};
-  const auto cases = std::ranges::count_if(table.targets, [](u32 target) { return target != 0; });
+                  .entry_size = static_cast<u8>(pattern.entry_size())};
+  ReadTargets(view_, pattern, function, table);
+  const auto count = [](const std::vector<u32>& targets) {
+    return std::ranges::count_if(targets, [](u32 target) { return target != 0; });
+  };
+  const auto cases = count(table.targets) + count(table.outside_targets);
   if (cases < 2) {
     QEL_LOG_TRACE(log::codegen, "  Insufficient entries: {} (need at least 2)", cases);
     return std::nullopt;

@@ -2,6 +2,7 @@
 
 #include <qel/types.h>
 
+#include <cstddef>
 #include <vector>
 
 namespace qel::codegen {
@@ -18,11 +19,15 @@ struct JumpTable {
   u8 index_register = 0;
   u8 entry_size = 0;         // In bytes; 0 like the table's address.
   std::vector<u32> targets;  // By case number; 0 marks an entry without a target.
+  // Where the code does not show the table's length: the entries behind `targets`, all of which
+  // lead out of the function. They belong to the table up to where another one begins.
+  std::vector<u32> outside_targets;
 
-  // The first instruction that may follow a table in the code.
-  u32 table_end() const {
-    return (table_address + static_cast<u32>(targets.size()) * entry_size + 3) & ~3u;
+  u32 entry_address(std::size_t number) const {
+    return table_address + static_cast<u32>(number) * entry_size;
   }
+  // The first instruction that may follow a table in the code.
+  u32 table_end() const { return (entry_address(targets.size()) + 3) & ~3u; }
 };
 
 }  // namespace qel::codegen

@@ -223,6 +223,42 @@ TEST_CASE("A table without bounds does not run on into the next function's") {
          .rdata = {kText + 0x14, kText + 0x18, kText + 0x20, kText + 0x24}});
 }
 
+TEST_CASE("A mask allows a table to go on, but not into the next one") {
+  constexpr u32 kSharedCase = kText + 0x38;
+  const Program program{
+      .name = "",
+      .text =
+          {
+              0x3D808202,  // lis r12,-32254
+              0x546016FA,  // rlwinm r0,r3,2,27,29
+              0x7C0C002E,  // lwzx r0,r12,r0
+              0x7C0903A6,  // mtctr r0
+              kBctr,
+              kBlr,
+              kBlr,
+              0x3D808202,  // lis r12,-32254
+              0x398C000C,  // addi r12,r12,12
+              0x546016FA,  // rlwinm r0,r3,2,27,29
+              0x7C0C002E,  // lwzx r0,r12,r0
+              0x7C0903A6,  // mtctr r0
+              kBctr,
+              kBlr,
+              kLi,
+              kBlr,
+          },
+      .listed = {{0, 7}, {0x1C, 9}},
+      .functions = "pdata 0-1C, pdata 1C-40, gap_fill 38-40",
+      .rdata = {kText + 0x14, kText + 0x18, kSharedCase, kText + 0x34, kSharedCase},
+  };
+  Check(program);
+  CodegenContext context = Load(program);
+  REQUIRE(Analyze(context));
+  const FunctionNode& first = *context.graph.getFunction(kText);
+  CHECK(first.jump_tables.at(0).targets ==
+        std::vector<u32>{kText + 0x14, kText + 0x18, kSharedCase});
+  CHECK(context.graph.getFunction(kSharedCase)->share_registers);
+}
+
 TEST_CASE("An analysis finds the functions that exceptions lead to") {
   constexpr u32 kCxxMagic = 0x19930522;
   const std::string with_body = "pdata 8-14, pdata 14-18, discovered 18-1C";

@@ -57,7 +57,8 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
            0x7C0903A6,  // mtctr r0
        },
        {0x82010100, 0x82010200, 0x82010300},
-       {0x82010100, 0x82010200}},
+       {0x82010100, 0x82010200},
+       {kCode, 0x82010300}},
       {"operands of the load exchanged, index scaled first",
        {
            0x2B030002,  // cmplwi cr6,r3,2
@@ -137,6 +138,40 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
        {0x82010100, 0x82010200, 0x82018000},
        {0x82010100, 0x82010200},
        {kCode, 0x82018000}},
+      {"a mask that allows more cases than there are, one of them outside the function",
+       {
+           0x3D808202,  // lis r12,-32254
+           0x546016FA,  // rlwinm r0,r3,2,27,29
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82018000, 0x82010200, 0x82018004, 0x82018008},
+       {0x82010100, 0x82018000, 0x82010200},
+       {kCode, 0x82017000}},
+      {"a call computes the case number from the masked one",
+       {
+           0x546307BE,  // clrlwi r3,r3,30
+           0x48001001,  // bl 4096
+           0x3D808202,  // lis r12,-32254
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82010300, 0x82010400, 0x82010500, 0x82010600},
+       {0x82010100, 0x82010200, 0x82010300, 0x82010400, 0x82010500, 0x82010600}},
+      {"the masked number becomes a larger one, and what is compared is something else",
+       {
+           0x28050001,  // cmplwi r5,1
+           0x41810100,  // bgt 256
+           0x546307FE,  // clrlwi r3,r3,31
+           0x7C632214,  // add r3,r3,r4
+           0x3D808202,  // lis r12,-32254
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82010300},
+       {0x82010100, 0x82010200, 0x82010300}},
       {"bounded before the jump to a default case that is far away",
        {
            0x2B030002,  // cmplwi cr6,r3,2

@@ -5,7 +5,9 @@
 #include <iterator>
 #include <map>
 #include <optional>
+#include <set>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "codegen/codegen_context.h"
@@ -199,6 +201,26 @@ class GapFunctions {
   std::size_t count_ = 0;
 };
 
+// Decides which entries behind the sure ones a jump table has, now that all tables are known: those
+// in front of the next one. The functions of their own that these cases need are still to be added.
+void AddOutsideCases(FunctionGraph& graph) {
+  std::set<u32> starts;
+  for (const FunctionNode& node : graph.functions()) {
+    for (const JumpTable& table : node.jump_tables) starts.insert(table.table_address);
+  }
+  for (FunctionNode* node : graph.unsealedFunctions()) {
+    for (JumpTable& table : node->jump_tables) {
+      const auto next = starts.upper_bound(table.table_address);
+      for (u32 target : std::exchange(table.outside_targets, {})) {
+        if (next != starts.end() && table.entry_address(table.targets.size()) >= *next) break;
+        table.targets.push_back(target);
+        if (target == 0) continue;
+        graph.addUnresolvedJumpToFunction(node->address, table.bctr_address, target, false, false);
+      }
+    }
+  }
+}
+
 // What a gap function may not take in.
 std::unordered_set<u32> KnownEntries(const FunctionGraph& graph) {
   std::unordered_set<u32> entries;
@@ -267,9 +289,11 @@ std::expected<void, Error> GapFill(CodegenContext& context) {
   gaps.AddUncovered();
   discover_all();
   RemoveAbsorbed(context.graph);
+  AddOutsideCases(context.graph);
   gaps.AddPointedTo();
   do {
     discover_all();
+    AddOutsideCases(context.graph);
   } while (gaps.AddSharedParts());
   QEL_LOG_TRACE(log::codegen, "Analyze: registered {} gap functions from {} regions", gaps.count(),
                 context.regions.code_regions.size());

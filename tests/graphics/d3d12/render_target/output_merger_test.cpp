@@ -1,6 +1,7 @@
 // Draws over known words on both paths. The interlock path implements all of this in its pixel
 // shaders, and the host render targets must agree with it.
 
+#include <fmt/format.h>
 #include <qel/graphics/float_formats.h>
 
 #include <catch2/generators/catch_generators.hpp>
@@ -166,6 +167,26 @@ TEST_CASE("every color format is written, added to and masked") {
             return true;
           }) == 0);
   }
+}
+
+TEST_CASE("every gamma code that is read from a texture is drawn unchanged") {
+  const auto [path, as_unorm16] = GENERATE(
+      table<std::string, std::string>({{"rtv", "true"}, {"rtv", "false"}, {"rov", "true"}}));
+  CAPTURE(path, as_unorm16);
+  EdramScene scene({.path = path, .variables = {{"gamma_render_target_as_unorm16", as_unorm16}}});
+  std::string codes;
+  for (u32 code = 0; code < 256; ++code) codes += fmt::format(" {:#x}", code * 0x01010101);
+  const Surface surface = kTiles.AsSurface(k_8_8_8_8_GAMMA, 1);
+  scene.Bind(surface, {});
+  scene.Run("memory 0x03000000" + codes +
+            "\ntexture tf1 0x03000000 256x1 sign_x=Gamma sign_y=Gamma sign_z=Gamma");
+  scene.Draw({0, 0, 256, 1}, {.shader = PixelShader::kTexture});
+  const EdramModel& result = scene.ReadBack(kTiles);
+  std::vector<u64> changed;
+  for (u32 code = 0; code < 256; ++code) {
+    if (result.Read(surface, code, 0) != code * 0x01010101) changed.push_back(code);
+  }
+  CHECK(changed == std::vector<u64>{});
 }
 
 TEST_CASE("depth functions, with the depth from each of its three sources") {

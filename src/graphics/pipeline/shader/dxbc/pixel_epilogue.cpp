@@ -149,7 +149,7 @@ void EmitRtvColorOutputs(TranslationContext& c) {
     a.OpMul(color, color, c.resources.SystemScalar(&SystemConstants::color_exp_bias, i));
     if (c.options.gamma_render_target_as_srgb) {
       c.IfSystemFlag(SystemFlagConvertColor0ToGamma << i);
-      a.OpMov(color.xyz(), color, true);
+      a.OpAdd(color.xyz(), color, Src::LF(DxbcShaderTranslator::kGammaRoundTripBias), true);
       const ScratchTemp t(c);
       for (u32 j = 0; j < 3; ++j) {
         DxbcShaderTranslator::LinearToPWLGamma(a, color[j], color[j], t.x(), t.y());

@@ -1,5 +1,7 @@
 #include "d3d12_vulkan/fixed_function_state.h"
 
+#include <cmath>
+
 namespace qel::d3d12_vulkan {
 namespace {
 
@@ -195,6 +197,14 @@ void FixedFunctionState::ConvertRasterizer(const D3D12_RASTERIZER_DESC& desc) {
       .depthBiasClamp = desc.DepthBiasClamp,
       .depthBiasSlopeFactor = desc.SlopeScaledDepthBias,
       .lineWidth = 1};
+
+  // With float depth, the unit of a constant bias follows the exponent of the primitive's depth.
+  // This factor exceeds the clamp at any depth but 0, so that the bias is always the clamp.
+  const bool is_constant = desc.DepthBias != 0 && desc.SlopeScaledDepthBias == 0;
+  if (has_emulated_d24_ && is_constant && desc.DepthBiasClamp == 0) {
+    rasterization_.depthBiasConstantFactor = std::copysign(0x1p48f, float(desc.DepthBias));
+    rasterization_.depthBiasClamp = float(desc.DepthBias) * 0x1p-24f;
+  }
 }
 
 void FixedFunctionState::ConvertDepthStencil(const D3D12_DEPTH_STENCIL_DESC& desc) {

@@ -332,7 +332,7 @@ TEST_CASE("the polygon offset of the drawn face is added to the depth") {
   scene.Bind({}, depth);
   scene.Set(reg::kRB_DEPTHCONTROL, DepthControl(CompareFunction::kAlways, true));
   scene.Run("set PA_SU_POLY_OFFSET_FRONT_SCALE 32.0 0.0009765625 -16.0 -0.00048828125");
-  // Where the layer emulates 24-bit depth with floats, the constant offset is exact only above 0.5.
+  // Where 24-bit depth is stored as floats, a sloped offset's constant part is exact only from 0.5.
   const Quad quad{.shader = PixelShader::kNone, .z = 0.75f, .dz_dx = 0x1p-10f, .dz_dy = 0x1p-8f};
   for (const auto& [mode, offset] : cases) {
     CAPTURE(scene.path(), mode);
@@ -341,6 +341,34 @@ TEST_CASE("the polygon offset of the drawn face is added to the depth") {
     scene.Run("set PA_SU_SC_MODE_CNTL 0");
     const double actual = (scene.ReadBack(kTiles).Read(depth, 0, 0) >> 8) / double{0xFFFFFF};
     CHECK(std::abs(actual - (quad.z + (quad.dz_dx + quad.dz_dy) / 2 + offset)) < 0x1p-21);
+  }
+}
+
+TEST_CASE("a constant polygon offset moves every depth equally far") {
+  EdramScene scene({.path = GENERATE("rtv", "rov")});
+  const Surface depth = kTiles.AsSurface(kD24S8, 1);
+  scene.Bind({}, depth);
+  const auto draw = [&](float z, CompareFunction function, StencilOp pass) {
+    scene.Set(reg::kRB_DEPTHCONTROL, DepthControl(function, true) |
+                                         StencilControl(CompareFunction::kAlways, {}, pass, {}));
+    scene.Draw(Cell(0), {.shader = PixelShader::kNone, .z = z});
+  };
+  scene.Set(reg::kRB_STENCILREFMASK, 0xFFFF01);
+  for (const float offset : {0.0001f, -0.0001f, 0.25f}) {
+    scene.Run(
+        fmt::format("set PA_SU_POLY_OFFSET_FRONT_SCALE 0.0 {0:f} 0.0 {0:f}\n"
+                    "set PA_SU_SC_MODE_CNTL 0 poly_offset_front_enable=1 poly_offset_back_enable=1",
+                    offset));
+    for (const float z : {0.7f, 0.25f, 0.0625f, 0.001f, 0x1p-20f}) {
+      CAPTURE(scene.path(), offset, z);
+      draw(z, CompareFunction::kAlways, StencilOp::kZero);
+      // A second pass has the same offset.
+      draw(z, CompareFunction::kEqual, StencilOp::kReplace);
+      const u64 word = scene.ReadBack(kTiles).Read(depth, 0, 0);
+      const double expected = std::clamp(z + offset, 0.0f, 1.0f) * double{0xFFFFFF};
+      CHECK(std::abs((word >> 8) - expected) <= 2);
+      CHECK((word & 0xFF) == 1);
+    }
   }
 }
 

@@ -107,7 +107,8 @@ HRESULT Device::CheckFeatureSupport(D3D12_FEATURE feature, void* data, u32 size)
                         .TiledResourcesTier = D3D12_TILED_RESOURCES_TIER_1,
                         .ResourceBindingTier = D3D12_RESOURCE_BINDING_TIER_3,
                         .PSSpecifiedStencilRefSupported = physical.has_stencil_export,
-                        .ROVsSupported = physical.has_ordered_fragments});
+                        .ROVsSupported = physical.has_ordered_fragments,
+                        .ExactD24S8Supported = physical.has_exact_d24s8});
     case D3D12_FEATURE_D3D12_OPTIONS2:
       return Answer(data, size,
                     D3D12_FEATURE_DATA_D3D12_OPTIONS2{

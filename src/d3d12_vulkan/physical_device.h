@@ -38,7 +38,7 @@ struct PhysicalDevice {
   bool has_storage_word_reads = false;
   // Lavapipe runs the fragments of a pixel in primitive order even without interlock.
   bool has_ordered_fragments = false;
-  // Otherwise D24S8 is stored as D32S8, and written depth is rounded to 24 bits.
+  // Otherwise D24S8 is stored as D32S8. Clears and depth from pixel shaders are rounded to 24 bits.
   bool has_exact_d24s8 = false;
 };
 

@@ -64,6 +64,8 @@ Pipeline::Result Pipeline::Build(const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc)
   if (Result converted = state.Convert(logical().physical(), desc); !converted) return converted;
   draw_info_ = state.draw_info();
 
+  const bool rounds_depth =
+      state.has_emulated_d24() && !(desc.Flags & D3D12_PIPELINE_STATE_FLAG_UNROUNDED_DEPTH_OUTPUT);
   const bool draws_points =
       desc.PrimitiveTopologyType == D3D12_PRIMITIVE_TOPOLOGY_TYPE_POINT && !desc.GS.BytecodeLength;
   const std::pair<D3D12_SHADER_BYTECODE, dxbc::SpirvOptions> shaders[] = {
@@ -71,7 +73,7 @@ Pipeline::Result Pipeline::Build(const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc)
       {desc.HS, {.stage = dxbc::Stage::kHull}},
       {desc.DS, {.stage = dxbc::Stage::kDomain}},
       {desc.GS, {.stage = dxbc::Stage::kGeometry}},
-      {desc.PS, {.stage = dxbc::Stage::kPixel, .round_depth_to_unorm24 = state.has_emulated_d24()}},
+      {desc.PS, {.stage = dxbc::Stage::kPixel, .round_depth_to_unorm24 = rounds_depth}},
   };
   ShaderStages stages(logical(), *root_signature_);
   stages.SetInputLayout(desc.InputLayout);

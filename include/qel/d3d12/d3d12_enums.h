@@ -449,4 +449,7 @@ enum D3D_PRIMITIVE_TOPOLOGY : uint32_t {
 
 enum D3D12_PIPELINE_STATE_FLAGS : uint32_t {
   D3D12_PIPELINE_STATE_FLAG_NONE = 0,
+  // Not in Direct3D. Where D24_UNORM_S8_UINT stores floats, the pixel shader's depth is otherwise
+  // rounded to 24 bits.
+  D3D12_PIPELINE_STATE_FLAG_UNROUNDED_DEPTH_OUTPUT = 1u << 31,
 };

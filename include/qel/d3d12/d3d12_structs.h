@@ -17,6 +17,8 @@ struct D3D12_FEATURE_DATA_D3D12_OPTIONS {
   D3D12_RESOURCE_BINDING_TIER ResourceBindingTier;
   BOOL PSSpecifiedStencilRefSupported;
   BOOL ROVsSupported;
+  // Not in Direct3D. Without it, D24_UNORM_S8_UINT stores rasterized depth as 32-bit floats.
+  BOOL ExactD24S8Supported;
 };
 
 struct D3D12_FEATURE_DATA_D3D12_OPTIONS2 {

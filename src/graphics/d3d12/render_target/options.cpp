@@ -21,6 +21,13 @@ bool SupportsTwoSamples(ID3D12Device* device, DXGI_FORMAT format) {
          levels.NumQualityLevels != 0;
 }
 
+bool SupportsExactD24S8(ID3D12Device* device) {
+  D3D12_FEATURE_DATA_D3D12_OPTIONS options{};
+  return SUCCEEDED(
+             device->CheckFeatureSupport(D3D12_FEATURE_D3D12_OPTIONS, &options, sizeof(options))) &&
+         options.ExactD24S8Supported;
+}
+
 // Transfers connect any two formats, so two samples are native either for all of them or for none.
 bool SupportsTwoSamplesInAllFormats(ID3D12Device* device, bool gamma_as_unorm16) {
   using enum xenos::DepthRenderTargetFormat;
@@ -59,6 +66,7 @@ RenderTargetOptions RenderTargetOptions::Choose(const ui::d3d12::D3D12Provider& 
   options.use_gamma_as_unorm16 = FLAGS_gamma_render_target_as_unorm16_storage_();
   options.use_depth_float24_round = FLAGS_depth_float24_round_storage_();
   options.use_depth_float24_convert_in_ps = FLAGS_depth_float24_convert_in_pixel_shader_storage_();
+  options.has_exact_d24s8 = SupportsExactD24S8(provider.GetDevice());
   options.use_native_2x_msaa =
       FLAGS_native_2x_msaa_storage_() &&
       SupportsTwoSamplesInAllFormats(provider.GetDevice(), options.use_gamma_as_unorm16);

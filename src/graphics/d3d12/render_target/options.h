@@ -24,6 +24,8 @@ struct RenderTargetOptions {
   bool use_gamma_as_unorm16 = false;
   bool use_depth_float24_round = false;
   bool use_depth_float24_convert_in_ps = false;
+  // Without it, the host keeps the depth of D24S8 as 32-bit floats.
+  bool has_exact_d24s8 = false;
   // Without it, two samples are kept in samples 0 and 3 of a four-sample target.
   bool use_native_2x_msaa = false;
 

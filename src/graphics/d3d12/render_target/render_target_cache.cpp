@@ -95,8 +95,9 @@ std::unique_ptr<RenderTarget> D3D12RenderTargetCache::CreateRenderTarget(EdramSu
 
 bool D3D12RenderTargetCache::IsHostDepthEncodingDifferent(
     xenos::DepthRenderTargetFormat format) const {
-  return format == xenos::DepthRenderTargetFormat::kD24FS8 &&
-         !options_.use_depth_float24_convert_in_ps;
+  return format == xenos::DepthRenderTargetFormat::kD24FS8
+             ? !options_.use_depth_float24_convert_in_ps
+             : !options_.has_exact_d24s8;
 }
 
 void D3D12RenderTargetCache::BeginSubmission() {

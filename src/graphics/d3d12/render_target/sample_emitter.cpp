@@ -153,11 +153,12 @@ void SampleEmitter::DecodeDepth(TempComponent depth, TempComponent field,
     Conversions::Depth20e4To32(a_, depth, field, 0, scratch(0), scratch(1), true);
     return;
   }
-  // Dividing by 2^24 is exact, unlike by 2^24 - 1. Adding the top bit makes all ones 1.0.
-  a_.OpUShR(scratch(0), field, Src::LU(23));
-  a_.OpIAdd(depth, field, scratch(0));
-  a_.OpUToF(depth, depth);
+  // The float after field / 2^24 is the one that encodes to the field again, and is 1.0 for all
+  // ones. Only 0 stays as it is.
+  a_.OpUMin(scratch(0), field, Src::LU(1));
+  a_.OpUToF(depth, field);
   a_.OpMul(depth, depth, Src::LF(0x1p-24f));
+  a_.OpIAdd(depth, depth, scratch(0));
 }
 
 void SampleEmitter::PackDepthStencil(u32 depth_stencil, DepthRenderTargetFormat format) {

@@ -43,6 +43,8 @@ void DescribeOutput(TransferPipelineKey key, const RenderTargetOptions& options,
   if (output == TransferOutput::kStencilBit)
     return EnableStencilWrite(state, D3D12_STENCIL_OP_KEEP);
 
+  // Host depth must come through a transfer unchanged.
+  desc.Flags = D3D12_PIPELINE_STATE_FLAG_UNROUNDED_DEPTH_OUTPUT;
   // Not rewriting unchanged depth keeps the host's depth compression effective. The stencil of
   // those samples must still be written.
   const bool skips_equal = FLAGS_depth_transfer_not_equal_test_storage_();

@@ -80,44 +80,47 @@ TEST_CASE("one draw takes tiles from several owners, in the middle of their rows
   CHECK(scene.CompareWords(tiles) == "");
 }
 
-TEST_CASE("float depth keeps the host's precision through another owner") {
+TEST_CASE("depth keeps the host's precision through another owner") {
   // The returning surface is the same target, which reads a copy of itself, or another one.
   const auto [returns_to_itself, samples] =
       GENERATE(table<bool, u32>({{true, 1}, {true, 2}, {true, 4}, {false, 2}}));
-  CAPTURE(returns_to_itself, samples);
   EdramScene scene({.scale = {samples == 2 ? 3u : 1u, 1}, .bindless = samples == 4});
   const Tiles tiles{.base = 2046, .pitch = 2, .rows = 2};
-  const Surface depth = tiles.AsSurface(kD24FS8, samples);
-  const Rect rect = tiles.RectOf(depth);
+  // Without a 24-bit host format, D24S8 is kept as floats too.
+  for (const TargetFormat format : {kD24FS8, kD24S8}) {
+    CAPTURE(format.name(), returns_to_itself, samples);
+    const Surface depth = tiles.AsSurface(format, samples);
+    const Rect rect = tiles.RectOf(depth);
 
-  // Every pixel gets a depth of its own with more bits than the guest's format has.
-  const auto draw_slope = [&](u32 depth_control) {
-    scene.Set(reg::kRB_DEPTHCONTROL, depth_control);
-    scene.Draw(rect, {.z = 0.3001f, .dz_dx = 0.00131f, .dz_dy = 0.00717f});
-  };
-  scene.Clear(depth, rect, 0);
-  scene.Bind({}, depth);
-  draw_slope(DepthControl(CompareFunction::kAlways, true));
+    // Every pixel gets a depth of its own with more bits than the guest's format has.
+    const auto draw_slope = [&](u32 depth_control) {
+      scene.Set(reg::kRB_DEPTHCONTROL, depth_control);
+      scene.Draw(rect, {.z = 0.3001f, .dz_dx = 0.00131f, .dz_dy = 0.00717f});
+    };
+    scene.Clear(depth, rect, 0);
+    scene.Bind({}, depth);
+    draw_slope(DepthControl(CompareFunction::kAlways, true));
 
-  // What the other owner overwrites must not come back.
-  const Surface color = tiles.AsSurface(k_8_8_8_8, 1);
-  scene.TakeOver(tiles, k_8_8_8_8, 1);
-  scene.Clear(color, {80, 16, 80, 16}, 0x12345600);
-  if (!returns_to_itself) scene.TakeOver({tiles.base, 1, 4}, kD24FS8, 1);
+    // What the other owner overwrites must not come back.
+    const Surface color = tiles.AsSurface(k_8_8_8_8, 1);
+    scene.TakeOver(tiles, k_8_8_8_8, 1);
+    scene.Clear(color, {80, 16, 80, 16}, 0x12345600);
+    if (!returns_to_itself) scene.TakeOver({tiles.base, 1, 4}, format, 1);
 
-  scene.Bind({}, depth);
-  scene.Set(reg::kRB_STENCILREFMASK, 0xFFFF01);
-  draw_slope(DepthControl(CompareFunction::kEqual, false) |
-             StencilControl(CompareFunction::kAlways, {}, StencilOp::kReplace, {}));
+    scene.Bind({}, depth);
+    scene.Set(reg::kRB_STENCILREFMASK, 0xFFFF01);
+    draw_slope(DepthControl(CompareFunction::kEqual, false) |
+               StencilControl(CompareFunction::kAlways, {}, StencilOp::kReplace, {}));
 
-  const EdramModel& result = scene.ReadBack(tiles);
-  u32 wrong = 0;
-  ForEachSample(depth, rect, [&](u32 x, u32 y, u32 sample) {
-    const u64 word = result.Read(depth, x, y, sample);
-    const bool was_overwritten = x >= rect.width / 2 && y >= rect.height / 2;
-    wrong += was_overwritten ? word != 0x12345600 : (word & 0xFF) != 1;
-  });
-  CHECK(wrong == 0);
+    const EdramModel& result = scene.ReadBack(tiles);
+    u32 wrong = 0;
+    ForEachSample(depth, rect, [&](u32 x, u32 y, u32 sample) {
+      const u64 word = result.Read(depth, x, y, sample);
+      const bool was_overwritten = x >= rect.width / 2 && y >= rect.height / 2;
+      wrong += was_overwritten ? word != 0x12345600 : (word & 0xFF) != 1;
+    });
+    CHECK(wrong == 0);
+  }
 }
 
 TEST_CASE("scaled words keep their bits and their places") {

@@ -157,26 +157,30 @@ TEST_CASE_METHOD(Fixture, "a bad image says in one line what is wrong with it") 
   }
 }
 
-TEST_CASE_METHOD(Fixture, "an image whose header points outside it is refused") {
+TEST_CASE_METHOD(Fixture, "an image with a bad record in its header is refused") {
   const struct {
     xex2_header_keys key;
     std::size_t word;  // of the record
-    const char* what;
+    u32 value;
+    const char* reason;
   } cases[] = {
-      {xex2_header_keys::kResourceInfo, 3, "a resource"},
-      {xex2_header_keys::kResourceInfo, 4, "a resource"},
-      {xex2_header_keys::kTlsInfo, 1, "the thread-local data"},
+      {xex2_header_keys::kResourceInfo, 3, 0xFFFFFFFE, "a resource is outside the image"},
+      {xex2_header_keys::kResourceInfo, 4, 0xFFFFFFFE, "a resource is outside the image"},
+      {xex2_header_keys::kTlsInfo, 0, 0xFFFFFFFF, "the number of thread-local slots is 0xFFFFFFFF"},
+      {xex2_header_keys::kTlsInfo, 1, 0xFFFFFFFE, "the thread-local data is outside the image"},
+      {xex2_header_keys::kTlsInfo, 2, 0x10000000,
+       "the size of the thread-local data is 0x10000000"},
   };
-  for (const auto& [key, word, what] : cases) {
+  for (const auto& [key, word, value, reason] : cases) {
     Bytes file = WriteXex(program, {});
     void* record;
     REQUIRE(XexModule::GetOptHeader(reinterpret_cast<xex2_header*>(file.data()), key, &record));
-    static_cast<be_u32*>(record)[word] = 0xFFFFFFFE;
+    static_cast<be_u32*>(record)[word] = value;
     XexModule module(&dispatcher);
     REQUIRE(Load(module, file));
     const test::CapturedLog log;
     CHECK_FALSE(module.LoadContinue());
-    CHECK(log.Messages().at(0).ends_with(fmt::format("{} is outside the image", what)));
+    CHECK(log.Messages().at(0).ends_with(reason));
   }
 }
 
@@ -220,6 +224,11 @@ TEST_CASE_METHOD(Fixture, "an update makes the new version of the old one") {
   XexModule patch(&dispatcher);
   REQUIRE(Load(patch, patch_file));
   CHECK(patch.is_patch());
+  {
+    const test::CapturedLog log;
+    CHECK_FALSE(patch.LoadContinue());
+    CHECK(log.Messages().at(0).ends_with("it is a patch and not a program"));
+  }
   XexModule module(&dispatcher);
   const Bytes old_file = WriteXex(program, {.compression = xex2_compression::kBasic});
   REQUIRE(Load(module, old_file));

@@ -42,21 +42,29 @@ std::vector<std::string_view> SplitNames(std::span<const u8> table) {
   return names;
 }
 
-// Names the header record that points outside the image; empty when none does.
-std::string_view FindStrayRecord(const XexModule& module) {
+// Says what is wrong with a header record that the runtime relies on; empty when nothing is.
+std::string FindBadRecord(const XexModule& module) {
+  // Every thread has its own copy of the thread-local data and slots.
+  constexpr u32 kLargestThreadData = 0x1000000;
   const auto is_inside = [&](u32 address, u32 size) {
     return size == 0 || u64{address - module.base_address()} + size <= module.image_size();
   };
   const xex2_opt_resource_info* resources;
   if (module.GetOptHeader(xex2_header_keys::kResourceInfo, &resources)) {
     for (const xex2_opt_resource_info::Entry& entry : ResourceEntries(*resources)) {
-      if (!is_inside(entry.address, entry.size)) return "a resource";
+      if (!is_inside(entry.address, entry.size)) return "a resource is outside the image";
     }
   }
   const xex2_opt_tls_info* tls;
-  if (module.GetOptHeader(xex2_header_keys::kTlsInfo, &tls) &&
-      !is_inside(tls->raw_data_address, std::min<u32>(tls->data_size, tls->raw_data_size))) {
-    return "the thread-local data";
+  if (!module.GetOptHeader(xex2_header_keys::kTlsInfo, &tls)) return {};
+  if (tls->data_size > kLargestThreadData) {
+    return fmt::format("the size of the thread-local data is 0x{:X}", tls->data_size.get());
+  }
+  if (tls->slot_count > kLargestThreadData / sizeof(u32)) {
+    return fmt::format("the number of thread-local slots is 0x{:X}", tls->slot_count.get());
+  }
+  if (!is_inside(tls->raw_data_address, std::min<u32>(tls->data_size, tls->raw_data_size))) {
+    return "the thread-local data is outside the image";
   }
   return {};
 }
@@ -126,10 +134,9 @@ bool XexModule::Decrypt(std::span<u8> data) const {
 }
 
 bool XexModule::LoadContinue() {
-  if (is_patch()) return true;
-  if (!unplaced_image_.data) return false;
-  if (const std::string_view record = FindStrayRecord(*this); !record.empty()) {
-    return Fail(fmt::format("the header is damaged: {} is outside the image", record));
+  if (!unplaced_image_.data) return is_patch() && Fail("it is a patch and not a program");
+  if (const std::string fault = FindBadRecord(*this); !fault.empty()) {
+    return Fail(fmt::format("the header is damaged: {}", fault));
   }
   if (!PlaceImage()) return false;
   if (ReadProgramHeader() && SetupLibraryImports()) return true;

@@ -1,5 +1,7 @@
 #include "graphics/d3d12/texture/texture_load_shaders.h"
 
+#include <algorithm>
+
 #include "shaders/load_101111.h"
 #include "shaders/load_101111_scaled.h"
 #include "shaders/load_101111_signed.h"
@@ -74,6 +76,8 @@ std::span<const LoadShaderInfo> GetLoadShaders() {
       {kDepthUnorm, 4, 4, 8, load_depth_unorm, load_depth_unorm_scaled},
       {kDepthFloat, 4, 4, 8, load_depth_float, load_depth_float_scaled},
   };
+  static_assert(std::ranges::all_of(
+      kShaders, [](const LoadShaderInfo& loader) { return loader.shader < kNone; }));
   return kShaders;
 }
 

@@ -36,7 +36,7 @@ enum class LoadShader : u32 {
   kCTX1 = 34,
   kDepthUnorm = 35,
   kDepthFloat = 36,
-  kNone = 37,
+  kNone,  // last, so that it is above every loader
 };
 constexpr u32 kLoadShaderCount = static_cast<u32>(LoadShader::kNone);
 

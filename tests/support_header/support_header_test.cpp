@@ -138,4 +138,11 @@ TEST_CASE_METHOD(GeneratedCode, "traps are logged, and the program goes on") {
   CHECK(messages[messages.size() - 2] == "tw/td trap hit (type 0)");
 }
 
+TEST_CASE_METHOD(GeneratedCode, "an instruction that is not implemented is named in the log") {
+  const qel::test::CapturedLog log;
+  CHECK_THROWS_AS(QEL_UNIMPLEMENTED(0x82010010, "addo"), std::runtime_error);
+  CHECK(log.Messages() ==
+        std::vector<std::string>{"Unimplemented PPC instruction: addo at 0x82010010"});
+}
+
 }  // namespace

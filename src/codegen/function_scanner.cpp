@@ -201,6 +201,7 @@ class TablePattern {
       return insn.id == kMtctr || insn.id == kBcctr;
     });
     if (!move || move->id != kMtctr) return false;
+    QEL_LOG_TRACE(log::codegen, "  [0x{:08X}] Found mtctr r{}", move->address, Rt(*move));
     const auto target = code_.FindSetter(Rt(*move), move->address);
     if (!target) return false;
     if (target->id == kLwzx) return FindTable(*target, 4);
@@ -210,15 +211,22 @@ class TablePattern {
   u32 table_address() const { return table_; }
   u32 entry_size() const { return entry_size_; }
   u32 Target(u32 entry) const { return base_ + (entry << shift_); }
+  // For the log: 0 is a table of addresses, 1 one of shifted offsets, 2 of bytes, 3 of halfwords.
+  u32 type() const { return entry_size_ == 4 ? 0 : shift_ != 0 ? 1 : entry_size_ + 1; }
   const TableLength& length() const { return length_; }
 
  private:
   bool FindOffset(const DecodedInstruction& add) {
+    QEL_LOG_TRACE(log::codegen, "  [0x{:08X}] Found add r{}, r{}, r{}", add.address, Rt(add),
+                  Ra(add), Rb(add));
     for (const auto& [base, offset] : {std::pair(Ra(add), Rb(add)), std::pair(Rb(add), Ra(add))}) {
       auto load = code_.FindSetter(offset, add.address);
       shift_ = 0;
       if (load && load->id == kRlwinm) {
         shift_ = Rb(*load);
+        QEL_LOG_TRACE(log::codegen,
+                      "  [0x{:08X}] Found rlwinm (shift) r{}, r{}, {} -> COMPUTED type",
+                      load->address, Ra(*load), Rt(*load), shift_);
         load = code_.FindSetter(Rt(*load), load->address);
       }
       if (!load || (load->id != kLbzx && load->id != kLhzx)) continue;
@@ -235,10 +243,17 @@ class TablePattern {
 
   bool FindTable(const DecodedInstruction& load, u32 entry_size) {
     entry_size_ = entry_size;
+    QEL_LOG_TRACE(log::codegen, "  [0x{:08X}] Found {} r{}, r{}, r{}", load.address,
+                  load.mnemonic(), Rt(load), Ra(load), Rb(load));
     for (const auto& [table, index] :
          {std::pair(Ra(load), Rb(load)), std::pair(Rb(load), Ra(load))}) {
       const std::optional<u32> address = code_.FindConstant(table, load.address);
-      if (!address || !view_.readBytes(*address, entry_size)) continue;
+      if (!address) continue;
+      if (!view_.readBytes(*address, entry_size)) {
+        QEL_LOG_TRACE(log::codegen, "  Invalid table address 0x{:08X} - not in mapped memory",
+                      *address);
+        continue;
+      }
       table_ = *address;
       FindIndex(load, index);
       return true;
@@ -253,8 +268,13 @@ class TablePattern {
       if (!scale || scale->id != kRlwinm || Rb(*scale) != shift || MaskEnd(*scale) != 31 - shift) {
         return;
       }
+      QEL_LOG_TRACE(log::codegen, "  [0x{:08X}] Found rlwinm (index scale) r{}, r{}, {}",
+                    scale->address, Ra(*scale), Rt(*scale), shift);
       if (MaskBegin(*scale) != 0) {  // It also takes the case number out of a larger one.
         length_ = LengthByMask(MaskBegin(*scale) + shift);
+        QEL_LOG_TRACE(log::codegen,
+                      "  [0x{:08X}] Found clrlwi/rlwinm r{}, ..., {} -> {} entries (implicit mask)",
+                      scale->address, Ra(*scale), MaskBegin(*scale), length_.expected);
         return;
       }
       reader = *scale;
@@ -311,9 +331,25 @@ TableLength TablePattern::FindBounds(u32 address, u32 index) const {
       const bool guards_case = !guards_switch && tested_otherwise >> field & 1;
       tested_otherwise &= ~(1u << field);
       const u32 cases = Immediate(insn) + 1;
+      if (insn.id == kCmpli) {
+        QEL_LOG_TRACE(log::codegen,
+                      "scanForBounds: found cmpli at 0x{:08X} RA=r{} UIMM={} (expecting r{})",
+                      insn.address, Ra(insn), Immediate(insn), index);
+      } else {
+        QEL_LOG_TRACE(log::codegen,
+                      "scanForBounds: found cmpi at 0x{:08X} RA=r{} SIMM={} (expecting r{})",
+                      insn.address, Ra(insn), static_cast<i32>(SignedImmediate(insn)), index);
+      }
+      if (guards_case) return false;
       // Most comparisons with 0 and 1 have nothing to do with the switch.
-      if (guards_case || cases < 2 || (cases == 2 && !guards_switch)) return false;
+      if (cases < 2 || (cases == 2 && !guards_switch)) {
+        QEL_LOG_TRACE(log::codegen,
+                      "  [0x{:08X}] Skipping cmpli r{}, {} (immediate too small for switch bounds)",
+                      insn.address, Ra(insn), Immediate(insn));
+        return false;
+      }
       if (Ra(insn) == index) {
+        QEL_LOG_TRACE(log::codegen, "scanForBounds: MATCHED! maxEntries={}", cases);
         length = {.expected = cases, .limit = cases, .is_exact = true};
         return true;
       }
@@ -325,6 +361,8 @@ TableLength TablePattern::FindBounds(u32 address, u32 index) const {
       const bool is_mask = insn.id == kRlwinm && Rb(insn) == 0 && MaskEnd(insn) == 31;
       if (is_mask && MaskBegin(insn) >= kMinMaskBegin) {
         length = LengthByMask(MaskBegin(insn));
+        QEL_LOG_TRACE(log::codegen, "scanForBounds: found clrlwi at 0x{:08X} MB={} maxEntries={}",
+                      insn.address, MaskBegin(insn), length.limit);
         return true;
       }
       // What is compared or masked before is another value, unless this copies it.
@@ -332,6 +370,9 @@ TableLength TablePattern::FindBounds(u32 address, u32 index) const {
     }
     return false;
   });
+  if (length.expected == 0) {
+    QEL_LOG_TRACE(log::codegen, "scanForBounds: no bounds found for bctr=0x{:08X}", bctr_address_);
+  }
   return length;
 }
 
@@ -354,12 +395,27 @@ void ReadTargets(const BinaryView& view, const TablePattern& pattern, CodeRegion
   const u32 size = pattern.entry_size();
   std::vector<u32>& targets = table.targets;
   std::size_t sure_count = 0;
+  QEL_LOG_TRACE(log::codegen,
+                "detectJumpTable: bctr=0x{:08X} reading {} entries from table=0x{:08X} "
+                "base=0x{:08X} type={}",
+                table.bctr_address, length.limit, table.table_address, pattern.Target(0),
+                pattern.type());
   while (targets.size() < length.limit) {
-    const u8* bytes =
-        view.readBytes(pattern.table_address() + static_cast<u32>(targets.size()) * size, size);
-    if (!bytes) break;
+    const u32 address = table.entry_address(targets.size());
+    const u8* bytes = view.readBytes(address, size);
+    if (!bytes) {
+      QEL_LOG_TRACE(log::codegen,
+                    "detectJumpTable: bctr=0x{:08X} entry[{}] read failed at 0x{:08X}",
+                    table.bctr_address, targets.size(), address);
+      break;
+    }
     const u32 target = pattern.Target(ReadEntry(bytes, size));
-    if (target % 4 != 0) break;
+    if (target % 4 != 0) {
+      QEL_LOG_TRACE(log::codegen,
+                    "detectJumpTable: bctr=0x{:08X} entry[{}] target=0x{:08X} not 4-byte aligned",
+                    table.bctr_address, targets.size(), target);
+      break;
+    }
     const std::optional<u32> word = view.readWord(target);
     const bool executable = view.isExecutable(target);
     const bool is_inside = function.start <= target && target < function.end;
@@ -371,12 +427,22 @@ void ReadTargets(const BinaryView& view, const TablePattern& pattern, CodeRegion
       targets.push_back(target);
       if (is_inside) sure_count = targets.size();
     } else {
+      QEL_LOG_TRACE(log::codegen,
+                    "detectJumpTable: bctr=0x{:08X} entry[{}] target=0x{:08X} invalid (region "
+                    "0x{:08X}-0x{:08X})",
+                    table.bctr_address, targets.size(), target, function.start, function.end);
       break;
     }
   }
   if (length.is_exact) return;
   table.outside_targets.assign(targets.begin() + sure_count, targets.end());
   targets.resize(sure_count);
+  if (!table.outside_targets.empty()) {
+    QEL_LOG_TRACE(log::codegen,
+                  "detectJumpTable: bctr=0x{:08X} entry[{}] and the {} after it lead out of the "
+                  "function: they may belong to the next table",
+                  table.bctr_address, sure_count, table.outside_targets.size() - 1);
+  }
 }
 
 }  // namespace
@@ -387,10 +453,15 @@ std::optional<JumpTable> FunctionScanner::detect_jump_table(u32 bctr_address,
                 bctr_address);
   TablePattern pattern(view_, bctr_address, function.start);
   if (!pattern.Find()) {
-    QEL_LOG_TRACE(log::codegen, "bctr 0x{:08X}: no table - treating as vtable/indirect call",
-                  bctr_address);
+    QEL_LOG_TRACE(log::codegen, "bctr 0x{:08X}: {} - treating as vtable/indirect call",
+                  bctr_address,
+                  pattern.entry_size() == 0 ? "no table" : "indexed load without lis");
     return std::nullopt;
   }
+  const u32 low = pattern.table_address() & 0xFFFF;
+  QEL_LOG_TRACE(log::codegen, "  Table address: 0x{:08X} (high=0x{:08X}, low=0x{:04X})",
+                pattern.table_address(),
+                pattern.table_address() - static_cast<u32>(static_cast<i16>(low)), low);
   JumpTable table{.bctr_address = bctr_address,
                   .table_address = pattern.table_address(),
                   .index_register = JumpTable::kNoIndexRegister,
@@ -404,6 +475,9 @@ std::optional<JumpTable> FunctionScanner::detect_jump_table(u32 bctr_address,
     QEL_LOG_TRACE(log::codegen, "  Insufficient entries: {} (need at least 2)", cases);
     return std::nullopt;
   }
+  QEL_LOG_TRACE(log::codegen,
+                "detectJumpTable: bctr=0x{:08X} table=0x{:08X} entries={} funcEnd=0x{:08X}",
+                bctr_address, table.table_address, table.targets.size(), function.end);
   return table;
 }
 

@@ -95,11 +95,14 @@ std::vector<VTableRecord> VTableScanner::scan() const {
   std::vector<VTableRecord> records;
   for (u32 locator : locators) {
     const u32 table = tables[locator];
-    std::vector<u32> slots;
-    if (table != 0) slots = ReadSlots(view_, rdata, table);
-    if (slots.empty()) {
-      QEL_LOG_TRACE(log::codegen, "VTableScanner: COL at 0x{:08X} has no vtable with valid slots",
+    if (table == 0) {
+      QEL_LOG_TRACE(log::codegen, "VTableScanner: COL at 0x{:08X} has no referencing vtable",
                     locator);
+      continue;
+    }
+    std::vector<u32> slots = ReadSlots(view_, rdata, table);
+    if (slots.empty()) {
+      QEL_LOG_TRACE(log::codegen, "VTableScanner: vtable at 0x{:08X} has no valid slots", table);
       continue;
     }
     std::string name = ClassName(DecoratedName(view_, locator));

@@ -338,11 +338,14 @@ void BuilderContext::emit_conditional_branch(std::string_view condition, u32 tar
   if (kind == BranchTarget::kLabel) return emit_conditional_goto(condition, target);
 
   const FunctionNode* callee = kind == BranchTarget::kUnknown ? nullptr : BranchedTo(*this, target);
-  if (!callee) {
-    QEL_LOG_ERROR(log::codegen, "Unresolved conditional branch to 0x{:08X} from 0x{:08X}", target,
+  if (kind != BranchTarget::kUnknown && !callee) {
+    QEL_LOG_ERROR(log::codegen,
+                  "Unresolved conditional branch to 0x{:08X} from 0x{:08X} (no CallTarget)", target,
                   address);
   }
   if (kind == BranchTarget::kUnknown) {
+    QEL_LOG_ERROR(log::codegen, "Unresolved conditional branch to 0x{:08X} from 0x{:08X}", target,
+                  address);
     emit_line("\t// ERROR: conditional branch to unknown address 0x{:08X}", target);
   }
   out += "\tif (";

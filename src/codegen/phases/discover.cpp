@@ -42,6 +42,7 @@ std::size_t AddVirtualFunctions(CodegenContext& context) {
 }  // namespace
 
 std::expected<void, Error> Discover(CodegenContext& context) {
+  QEL_LOG_TRACE(log::codegen, "Analyze: starting iterative discovery...");
   const FunctionGraph& graph = context.graph;
   discoverPendingFunctions(context, KnownEntries(graph), FLAGS_max_discovery_iterations_storage_());
   QEL_LOG_TRACE(log::codegen, "Analyze: {} functions after call graph expansion",

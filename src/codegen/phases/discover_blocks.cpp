@@ -33,6 +33,11 @@ class FunctionWalk {
                        : static_cast<u32>(std::min<u64>(u64{entry} + size, kLastWord))) {}
 
   DiscoveredBlocks Run() {
+    QEL_LOG_TRACE(log::codegen,
+                  "discoverBlocks: entry=0x{:08X} pdataSize={} funcEnd=0x{:08X} "
+                  "region=[0x{:08X}-0x{:08X}]",
+                  entry_, end_ == region_.end ? 0 : end_ - entry_, end_, region_.start,
+                  region_.end);
     for (pending_.push_back(entry_); !pending_.empty(); pending_.pop_front()) {
       ReadBlock(pending_.front());
     }
@@ -42,6 +47,9 @@ class FunctionWalk {
         result_.instructions.push_back(image_.findInstruction(address));
       }
     }
+    QEL_LOG_TRACE(log::codegen,
+                  "discoverBlocks: entry=0x{:08X} blocks={} instructions={} labels={}", entry_,
+                  result_.blocks.size(), result_.instructions.size(), result_.labels.size());
     return std::move(result_);
   }
 
@@ -58,9 +66,20 @@ class FunctionWalk {
     const u32 limit = next == blocks_.end() ? end_ : std::min(end_, next->first);
 
     u32 address = start;
-    while (address < limit) {
+    while (true) {
+      if (address >= limit) {
+        if (limit < end_) break;
+        QEL_LOG_TRACE(log::codegen,
+                      "discoverBlocks: 0x{:08X} addr 0x{:08X} outside function (funcEnd=0x{:08X})",
+                      entry_, address, end_);
+        break;
+      }
       const DecodedInstruction* insn = image_.findInstruction(address);
-      if (!insn) break;
+      if (!insn) {
+        QEL_LOG_TRACE(log::codegen, "discoverBlocks: 0x{:08X} no instruction at addr, breaking",
+                      entry_);
+        break;
+      }
       address += 4;
       if (!Follow(*insn)) break;
     }
@@ -69,7 +88,12 @@ class FunctionWalk {
 
   // Notes where the instruction leads. Returns whether the next one may run after it.
   bool Follow(const DecodedInstruction& insn) {
-    if (!insn.isBranch()) return insn.word != 0 && insn.word != 0xFFFFFFFF;
+    if (!insn.isBranch()) {
+      if (insn.word != 0 && insn.word != 0xFFFFFFFF) return true;
+      QEL_LOG_TRACE(log::codegen, "discoverBlocks: 0x{:08X} block terminator at 0x{:08X}", entry_,
+                    insn.address);
+      return false;
+    }
     if (insn.InBranchIdSet()) {
       if (insn.branch_target) AddCall(insn.address, *insn.branch_target);
       return true;
@@ -99,6 +123,9 @@ class FunctionWalk {
   }
 
   void FollowJumpTable(u32 bctr_address) {
+    QEL_LOG_TRACE(log::codegen,
+                  "discoverBlocks: bctr at 0x{:08X} in func 0x{:08X}, funcEnd=0x{:08X}",
+                  bctr_address, entry_, end_);
     const auto manual = manual_tables_.find(bctr_address);
     const bool is_manual = manual != manual_tables_.end();
     std::optional<JumpTable> table =
@@ -106,8 +133,15 @@ class FunctionWalk {
                   : FunctionScanner(image_.view())
                         .detect_jump_table(bctr_address, {entry_, EndAfter(bctr_address)});
     if (!table) return;
-    QEL_LOG_TRACE(log::codegen, "discoverBlocks: {} jump table at bctr 0x{:08X} with {} targets",
-                  is_manual ? "configured" : "detected", bctr_address, table->targets.size());
+    if (is_manual) {
+      QEL_LOG_TRACE(log::codegen,
+                    "discoverBlocks: using manual jump table at bctr 0x{:08X} with {} targets",
+                    bctr_address, table->targets.size());
+    } else {
+      QEL_LOG_TRACE(log::codegen,
+                    "discoverBlocks: detected jump table at bctr 0x{:08X} with {} targets",
+                    bctr_address, table->targets.size());
+    }
     PassTable(*table);
     for (u32 target : table->targets) {
       if (target == 0) continue;
@@ -122,6 +156,11 @@ class FunctionWalk {
                      "discoverBlocks: manual jump table at bctr 0x{:08X} has target 0x{:08X} that "
                      "is registered as a known function entry; dropping it",
                      bctr_address, target);
+      } else {
+        QEL_LOG_TRACE(log::codegen,
+                      "discoverBlocks: auto-detected jump table at bctr 0x{:08X} has target "
+                      "0x{:08X} that is a known function entry; dropping it",
+                      bctr_address, target);
       }
     }
     result_.jump_tables.push_back(std::move(*table));

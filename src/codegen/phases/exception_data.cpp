@@ -131,7 +131,10 @@ std::optional<ExceptionData> ReadExceptionData(const BinaryView& view, u32 funct
   if (data) {
     SehInfo& info = std::get<SehInfo>(data->info);
     ReadProlog(view, function, prolog_length, helpers, info);
-    if (info.frame_size == 0) {
+    if (prolog_length == 0) {
+      QEL_LOG_WARN(log::codegen,
+                   "SEH function 0x{:08X}: PrologLength=0, cannot determine frame size", function);
+    } else if (info.frame_size == 0) {
       QEL_LOG_WARN(log::codegen,
                    "SEH function 0x{:08X}: could not determine frame size from prolog", function);
     }

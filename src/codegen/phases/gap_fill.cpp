@@ -164,6 +164,8 @@ class GapFunctions {
         continue;
       }
       if (!insn->isReturn() && !IsTailCall(*insn, start)) continue;
+      QEL_LOG_TRACE(log::codegen, "GapFill: split segment 0x{:08X}-0x{:08X} ({} at 0x{:08X})",
+                    start, address + 4, insn->isReturn() ? "blr" : "tail call", address);
       Add(start);
       start = address + 4;
     }
@@ -192,7 +194,14 @@ class GapFunctions {
     const std::optional<u32> handler = image_.view().readWord(address);
     const std::optional<u32> data = image_.view().readWord(address + 4);
     const Section* rdata = image_.view().findSectionByName(".rdata");
-    return handler && data && rdata && graph_.hasFunction(*handler) && rdata->contains(*data);
+    if (!handler || !data || !rdata || !graph_.hasFunction(*handler) || !rdata->contains(*data)) {
+      return false;
+    }
+    QEL_LOG_TRACE(log::codegen,
+                  "GapFill: 0x{:08X} looks like exception data (handler=0x{:08X}, "
+                  "scope=0x{:08X}), skipping",
+                  address, *handler, *data);
+    return true;
   }
 
   const CodegenContext& context_;
@@ -279,11 +288,13 @@ void RemoveAbsorbed(FunctionGraph& graph) {
 }  // namespace
 
 std::expected<void, Error> GapFill(CodegenContext& context) {
+  QEL_LOG_TRACE(log::codegen, "Analyze: checking for uncovered code regions...");
   GapFunctions gaps(context);
+  std::size_t discovered = 0;
   const auto discover_all = [&] {
     do {
-      discoverPendingFunctions(context, KnownEntries(context.graph),
-                               FLAGS_max_discovery_iterations_storage_());
+      discovered += discoverPendingFunctions(context, KnownEntries(context.graph),
+                                             FLAGS_max_discovery_iterations_storage_());
     } while (gaps.AddJumpTargets() || gaps.AddUncovered());
   };
   gaps.AddUncovered();
@@ -295,8 +306,13 @@ std::expected<void, Error> GapFill(CodegenContext& context) {
     discover_all();
     AddOutsideCases(context.graph);
   } while (gaps.AddSharedParts());
-  QEL_LOG_TRACE(log::codegen, "Analyze: registered {} gap functions from {} regions", gaps.count(),
-                context.regions.code_regions.size());
+  if (gaps.count() == 0) {
+    QEL_LOG_TRACE(log::codegen, "Analyze: no uncovered regions found");
+  } else {
+    QEL_LOG_TRACE(log::codegen, "Analyze: registered {} gap functions from {} regions",
+                  gaps.count(), context.regions.code_regions.size());
+  }
+  QEL_LOG_TRACE(log::codegen, "Analyze: discovered blocks for {} gap-filled functions", discovered);
   return {};
 }
 

@@ -8,9 +8,12 @@
 namespace qel::codegen::phases {
 
 std::expected<void, Error> Merge(CodegenContext& context) {
+  QEL_LOG_TRACE(log::codegen, "Analyze: resolving jumps and sealing functions...");
   FunctionGraph& graph = context.graph;
   std::size_t resolved = 0;
-  for (u32 pass = 0; pass < FLAGS_max_resolve_iterations_storage_(); ++pass) {
+  u32 iterations = 0;
+  while (iterations < FLAGS_max_resolve_iterations_storage_()) {
+    ++iterations;
     std::size_t count = 0;
     for (const FunctionNode* node : graph.unsealedFunctions()) {
       count += graph.tryResolveFunction(node->address);
@@ -23,8 +26,8 @@ std::expected<void, Error> Merge(CodegenContext& context) {
                   funclets);
   }
   const std::size_t sealed = graph.sealAllReady();
-  QEL_LOG_TRACE(log::codegen, "Analyze: resolved={}, sealed={}/{}", resolved, sealed,
-                graph.functions().size());
+  QEL_LOG_TRACE(log::codegen, "Analyze: {} iterations, resolved={}, sealed={}/{}", iterations,
+                resolved, sealed, graph.functions().size());
   if (const std::size_t pending = graph.countUnsealed()) {
     QEL_LOG_DEBUG(log::codegen, "Analyze: {} functions still PENDING with unresolved jumps",
                   pending);

@@ -23,6 +23,8 @@ class FunctionDiscovery {
   std::vector<u32> TakeNewFunctions() { return std::exchange(new_functions_, {}); }
 
   void Discover(u32 address, const std::unordered_set<u32>& known_entries) {
+    QEL_LOG_TRACE(log::codegen, "Analyze: discovering function 0x{:08X} ({})", address,
+                  graph_.getFunction(address)->name);
     const CodeRegion* region = FindRegion(address);
     if (!region) {
       QEL_LOG_WARN(log::codegen, "Analyze: function 0x{:08X} not in any code region", address);
@@ -59,9 +61,15 @@ class FunctionDiscovery {
   // What the configuration or the exception directory says; 0 when neither does.
   u32 DeclaredSize(u32 address) const {
     const FunctionNode* node = graph_.getFunction(address);
-    if (node->authority == FunctionAuthority::config) return node->size;
+    if (node->authority == FunctionAuthority::config) {
+      QEL_LOG_TRACE(log::codegen, "Analyze: 0x{:08X} is CONFIG, using declared size={}", address,
+                    node->size);
+      return node->size;
+    }
     const auto listed = context_.regions.pdata_sizes.find(address);
-    return listed == context_.regions.pdata_sizes.end() ? 0 : listed->second;
+    if (listed == context_.regions.pdata_sizes.end()) return 0;
+    QEL_LOG_TRACE(log::codegen, "Analyze: 0x{:08X} using PDATA size={}", address, listed->second);
+    return listed->second;
   }
 
   void AddCalledFunction(u32 target) {
@@ -133,11 +141,16 @@ std::size_t discoverPendingFunctions(CodegenContext& context, std::unordered_set
   }
   FunctionDiscovery discovery(context);
   std::size_t count = 0;
-  for (u32 pass = 0; pass < max_passes && !pending.empty(); ++pass) {
+  u32 pass = 0;
+  for (; pass < max_passes && !pending.empty(); ++pass) {
     for (u32 address : pending) discovery.Discover(address, known_entries);
     count += pending.size();
     pending = discovery.TakeNewFunctions();
     known_entries.insert(pending.begin(), pending.end());
+  }
+  if (pass != 0 && pending.empty()) {
+    QEL_LOG_DEBUG(log::codegen, "Analyze: fixed point at iteration {} ({} functions)", pass,
+                  context.graph.functions().size());
   }
   return count;
 }

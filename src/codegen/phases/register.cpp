@@ -103,6 +103,10 @@ void RegisterImports(CodegenContext& context) {
   std::size_t variables = 0;
   for (const ImportSymbol& import : context.binary_view->imports) {
     const std::optional<u16> ordinal = ParseOrdinal(import.name);
+    if (!import.name.contains('@')) {
+      QEL_LOG_ERROR(log::codegen, "Invalid import format (missing @): {}", import.name);
+      continue;
+    }
     if (!ordinal) {
       QEL_LOG_ERROR(log::codegen, "Invalid import format (expected library@ordinal): {}",
                     import.name);
@@ -182,13 +186,15 @@ std::vector<u32> RegisterListedFunction(CodegenContext& context, const Directory
   return std::move(exceptions->functions);
 }
 
-// Enters functions of which only the start is known.
-void RegisterStarts(CodegenContext& context, std::span<const u32> addresses) {
+// Enters functions of which only the start is known. Returns how many are new.
+std::size_t RegisterStarts(CodegenContext& context, std::span<const u32> addresses) {
+  const std::size_t before = context.graph.functions().size();
   for (u32 address : addresses) {
     if (address % 4 == 0 && context.binary_view->isExecutable(address)) {
       context.graph.addFunction(address, 0, FunctionAuthority::discovered);
     }
   }
+  return context.graph.functions().size() - before;
 }
 
 std::expected<void, Error> RegisterListedFunctions(CodegenContext& context) {
@@ -201,6 +207,7 @@ std::expected<void, Error> RegisterListedFunctions(CodegenContext& context) {
   if (!view.findSectionContaining(directory)) {
     return Fail(Error::kBadImage, "Cannot find section containing PDATA at 0x{:08X}", directory);
   }
+  QEL_LOG_TRACE(log::codegen, "Analyze: PDATA base=0x{:08X}, size={}", directory, size);
   std::size_t count = 0;
   std::vector<u32> found;
   for (u32 offset = 0; offset + 8 <= size; offset += 8) {
@@ -215,7 +222,9 @@ std::expected<void, Error> RegisterListedFunctions(CodegenContext& context) {
     ++count;
   }
   QEL_LOG_TRACE(log::codegen, "Analyze: added {} functions from PDATA", count);
-  RegisterStarts(context, found);
+  if (const std::size_t queued = RegisterStarts(context, found)) {
+    QEL_LOG_TRACE(log::codegen, "Analyze: queued {} functions from exception handling", queued);
+  }
   return {};
 }
 

@@ -81,6 +81,7 @@ void AddDataRegions(const CodeWords& words, u32 threshold, std::vector<CodeRegio
 }  // namespace
 
 std::expected<void, Error> Scan(CodegenContext& context) {
+  QEL_LOG_TRACE(log::codegen, "Analyze: scanning binary...");
   const BinaryView& view = *context.binary_view;
   const std::unordered_set<u32> handlers = KnownHandlers(context);
   AnalysisRegions& regions = context.regions;
@@ -91,6 +92,8 @@ std::expected<void, Error> Scan(CodegenContext& context) {
     AddDataRegions(words, context.config.data_region_threshold, regions.data_regions);
   }
   std::ranges::sort(regions.code_regions, {}, &CodeRegion::start);
+  QEL_LOG_TRACE(log::codegen, "Analyze: segmented into {} code regions",
+                regions.code_regions.size());
   QEL_LOG_TRACE(log::codegen, "Analyze: {} code regions, {} data regions",
                 regions.code_regions.size(), regions.data_regions.size());
   return {};

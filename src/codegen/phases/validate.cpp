@@ -64,6 +64,7 @@ void CheckBranch(CodegenContext& context, const FunctionNode& node,
 }  // namespace
 
 std::expected<void, Error> Validate(CodegenContext& context) {
+  QEL_LOG_TRACE(log::codegen, "Analyze: validating call graph...");
   CheckConfiguredFunctions(context);
   std::size_t checked = 0;
   for (const FunctionNode& node : context.graph.functions()) {
@@ -76,7 +77,10 @@ std::expected<void, Error> Validate(CodegenContext& context) {
   QEL_LOG_TRACE(log::codegen, "Analyze: checked {} branches in {} functions", checked,
                 context.graph.functions().size());
   const std::size_t errors = context.errors.count(AnalysisErrorKind::UnresolvedCall);
-  if (errors == 0) return {};
+  if (errors == 0) {
+    QEL_LOG_TRACE(log::codegen, "Analyze: all calls resolve");
+    return {};
+  }
   QEL_LOG_ERROR(log::codegen, "Analyze: found {} errors", errors);
   context.errors.PrintReport();
   return Fail(Error::kBadProject, "Validation failed: {} unresolved calls", errors);

@@ -148,7 +148,7 @@ X_RESULT InputSystem::GetKeystroke(u32 user, u32 flags, X_INPUT_KEYSTROKE* keyst
   bool any_connected = false;
   for (const Device* device : DevicesForUser(user)) {
     X_INPUT_KEYSTROKE answer{};
-    const X_RESULT result = device->driver->GetDeviceKeystroke(device->info.id, flags, &answer);
+    const X_RESULT result = TakeKeystroke(*device, flags, &answer);
     if (result == error::kSuccess) {
       lock.unlock();
       answer.user_index = static_cast<u8>(user);
@@ -158,6 +158,48 @@ X_RESULT InputSystem::GetKeystroke(u32 user, u32 flags, X_INPUT_KEYSTROKE* keyst
     any_connected |= result != error::kDeviceNotConnected;
   }
   return any_connected ? kErrorEmpty : error::kDeviceNotConnected;
+}
+
+// Skips those that belong to a dialog.
+X_RESULT InputSystem::TakeKeystroke(const Device& device, u32 flags, X_INPUT_KEYSTROKE* keystroke) {
+  const DeviceId id = device.info.id;
+  const auto release = std::ranges::find(pending_releases_, id, &DeviceKeystroke::device);
+  if (release != pending_releases_.end()) {
+    *keystroke = release->keystroke;
+    pending_releases_.erase(release);
+    return error::kSuccess;
+  }
+  while (true) {
+    const X_RESULT result = device.driver->GetDeviceKeystroke(id, flags, keystroke);
+    if (result != error::kSuccess || !BelongsToDialog(id, *keystroke)) return result;
+  }
+}
+
+// A press that is made in a dialog belongs to it, with the key's repeats and its release.
+bool InputSystem::BelongsToDialog(DeviceId device, const X_INPUT_KEYSTROKE& keystroke) {
+  const std::pair<DeviceId, u16> key(device, keystroke.virtual_key);
+  const bool is_blocked = ui_blockers_ > 0;
+  if (keystroke.flags & keystroke_flag::kUp) return dialog_keys_.erase(key) != 0;
+  if (keystroke.flags & keystroke_flag::kRepeat) return is_blocked || dialog_keys_.contains(key);
+  if (is_blocked) {
+    dialog_keys_.insert(key);
+  } else {
+    dialog_keys_.erase(key);
+  }
+  return is_blocked;
+}
+
+// Called while a dialog still blocks the input, because the drivers may have queued what was
+// pressed in it.
+void InputSystem::DiscardPresses() {
+  std::vector<DeviceKeystroke> releases;
+  for (const Device& device : devices_) {
+    X_INPUT_KEYSTROKE keystroke{};
+    while (TakeKeystroke(device, 0, &keystroke) == error::kSuccess) {
+      releases.push_back({device.info.id, keystroke});
+    }
+  }
+  pending_releases_ = std::move(releases);
 }
 
 void InputSystem::AddUIInputBlocker() {
@@ -171,6 +213,7 @@ void InputSystem::RemoveUIInputBlocker() {
     QueryState(user, HeldButtons::kStartHiding, nullptr);
   }
   const std::lock_guard lock(mutex_);
+  DiscardPresses();
   if (--ui_blockers_ != 0) return;
   for (const auto& driver : drivers_) driver->OnUIBlockingChanged(false);
 }

@@ -2,6 +2,7 @@
 #include <qel/status.h>
 
 #include <catch2/catch_test_macros.hpp>
+#include <deque>
 #include <map>
 #include <thread>
 
@@ -20,7 +21,7 @@ struct FakeDriver final : InputDriver {
     X_INPUT_GAMEPAD pad{};
     X_RESULT vibration_result = 0;
     u16 motor = 0;
-    u16 key = 0;
+    std::deque<X_INPUT_KEYSTROKE> keystrokes{};
   };
 
   FakeDriver() : InputDriver(nullptr, 0) {}
@@ -45,8 +46,11 @@ struct FakeDriver final : InputDriver {
     return devices.at(u64(id)).vibration_result;
   }
   X_RESULT GetDeviceKeystroke(DeviceId id, u32, X_INPUT_KEYSTROKE* keystroke) override {
-    keystroke->virtual_key = std::exchange(devices.at(u64(id)).key, 0);
-    return keystroke->virtual_key ? 0 : kErrorEmpty;
+    auto& keystrokes = devices.at(u64(id)).keystrokes;
+    if (keystrokes.empty()) return kErrorEmpty;
+    *keystroke = keystrokes.front();
+    keystrokes.pop_front();
+    return 0;
   }
 
   std::map<u64, Device> devices;
@@ -147,6 +151,36 @@ TEST_CASE_METHOD(Fixture, "the button that closes a dialog does not reach the ga
   CHECK(Pad(0).buttons == button::kA);
 }
 
+TEST_CASE_METHOD(Fixture, "what is typed in a dialog does not reach the game as keystrokes") {
+  using namespace keystroke_flag;
+  using Keystrokes = std::vector<std::pair<int, int>>;  // key, flags
+  const auto happen = [&](u16 key, u16 flags) {
+    devices[1].keystrokes.push_back({.virtual_key = key, .flags = flags});
+  };
+  const auto read = [&] {
+    Keystrokes all;
+    for (X_INPUT_KEYSTROKE k; system.GetKeystroke(0, 0, &k) == 0;) {
+      all.emplace_back(k.virtual_key, k.flags);
+    }
+    return all;
+  };
+  happen(pad_key::kY, kDown);
+  CHECK(read() == Keystrokes{{pad_key::kY, kDown}});
+  system.AddUIInputBlocker();
+  happen(pad_key::kY, kDown | kRepeat);
+  happen(pad_key::kA, kDown);
+  happen(pad_key::kA, kUp);
+  SECTION("the game goes on reading") { CHECK(read().empty()); }
+  SECTION("the game waits for the answer") {}
+  happen(pad_key::kY, kUp);
+  happen(pad_key::kStart, kDown);
+  system.RemoveUIInputBlocker();
+  happen(pad_key::kStart, kDown | kRepeat);
+  happen(pad_key::kStart, kUp);
+  happen(pad_key::kStart, kDown);
+  CHECK(read() == Keystrokes{{pad_key::kY, kUp}, {pad_key::kStart, kDown}});
+}
+
 TEST_CASE_METHOD(Fixture, "vibration and keystrokes are routed by user") {
   const X_INPUT_VIBRATION vibration = {1000, 0};
   X_INPUT_KEYSTROKE keystroke{};
@@ -155,7 +189,7 @@ TEST_CASE_METHOD(Fixture, "vibration and keystrokes are routed by user") {
   devices[1] = {.shared = true, .vibration_result = error::kFunctionFailed};
   CHECK(system.SetState(0, &vibration) == 0);
   devices[2] = {.vibration_result = error::kFunctionFailed};
-  devices[3] = {.key = pad_key::kB};
+  devices[3] = {.keystrokes = {{.virtual_key = pad_key::kB}}};
   CHECK(system.SetState(0, &vibration) == error::kFunctionFailed);
   CHECK((system.SetState(1, &vibration) == 0 && devices[3].motor == 1000));
 

@@ -12,6 +12,8 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
+#include <utility>
 #include <vector>
 
 namespace qel::input {
@@ -48,7 +50,8 @@ class InputSystem : public system::IInputSystem {
   X_RESULT GetKeystroke(u32 user, u32 flags, X_INPUT_KEYSTROKE* keystroke);
 
   // Called in pairs around a dialog. While there is a blocker, GetState reports a neutral pad for
-  // every user. Buttons that are down when one is removed stay hidden until they are released.
+  // every user, and GetKeystroke only the releases of keys that the game has seen pressed. What is
+  // down when one is removed stays hidden until it is released.
   void AddUIInputBlocker();
   void RemoveUIInputBlocker();
 
@@ -71,6 +74,10 @@ class InputSystem : public system::IInputSystem {
     StickRange right_stick;
     u16 hidden_buttons = 0;
   };
+  struct DeviceKeystroke {
+    DeviceId device;
+    X_INPUT_KEYSTROKE keystroke;
+  };
   enum class HeldButtons { kShow, kHide, kStartHiding };
 
   X_RESULT QueryState(u32 user, HeldButtons held_buttons, X_INPUT_STATE* state);
@@ -86,6 +93,9 @@ class InputSystem : public system::IInputSystem {
   // Returns whether the user's connection changed.
   bool UpdateConnectedUser(u32 user, bool connected);
   void AdjustDeadzoneLevels(u32 user, X_INPUT_GAMEPAD* gamepad) const;
+  X_RESULT TakeKeystroke(const Device& device, u32 flags, X_INPUT_KEYSTROKE* keystroke);
+  bool BelongsToDialog(DeviceId device, const X_INPUT_KEYSTROKE& keystroke);
+  void DiscardPresses();
 
   ui::Window* window_;
   std::atomic<i32> ui_blockers_ = 0;
@@ -96,6 +106,8 @@ class InputSystem : public system::IInputSystem {
   std::vector<Device> devices_;  // sorted by slot
   ActiveDeviceTracker tracker_;
   std::array<User, kUserCount> users_;
+  std::set<std::pair<DeviceId, u16>> dialog_keys_;  // pressed in a dialog and not yet released
+  std::vector<DeviceKeystroke> pending_releases_;   // during a dialog, of keys pressed before it
   // Scratch lists, kept for their capacity.
   std::vector<DeviceInfo> enumerated_;
   std::vector<Device> fresh_devices_;

@@ -21,6 +21,8 @@ using Keystrokes = std::vector<std::array<int, 4>>;  // key, flags, character, H
 constexpr DeviceId kId = MnkInputDriver::kDeviceId;
 constexpr VirtualKey kW{'W'}, kS{'S'}, kD{'D'};
 
+auto ToBytes(const X_INPUT_GAMEPAD& pad) { return std::bit_cast<std::array<u8, sizeof(pad)>>(pad); }
+
 struct MouseWindow : test::FakeWindow {
   using FakeWindow::FakeWindow;
   void Move(i32 x, i32 y, float dx = 0, float dy = 0) {
@@ -75,22 +77,42 @@ struct Fixture {
 };
 
 TEST_CASE_METHOD(Fixture, "the default key bindings make a pad") {
-  const struct {
-    std::vector<VirtualKey> keys;
-    X_INPUT_GAMEPAD pad;
-  } cases[] = {
+  const std::pair<std::vector<VirtualKey>, X_INPUT_GAMEPAD> cases[] = {
       {{kW, kSpace}, {.buttons = button::kA, .thumb_ly = 32767}},
       {{kW, kS, kA}, {.thumb_lx = -32767}},
       {{kShift, kW}, {}},
       {{kUp, kRight, VirtualKey{'O'}},
        {.right_trigger = 255, .thumb_rx = 32767, .thumb_ry = 32767}},
+      {{kDown, kLeft}, {.thumb_rx = -32767, .thumb_ry = -32767}},
       {{kShift, kUp}, {.buttons = button::kDpadUp}},
       {{kControl, kShift, kUp}, {}},
   };
   for (const auto& [keys, expected] : cases) {
     CAPTURE(keys);
-    using Bytes = std::array<u8, sizeof(expected)>;
-    CHECK(std::bit_cast<Bytes>(PollHolding(keys)) == std::bit_cast<Bytes>(expected));
+    CHECK(ToBytes(PollHolding(keys)) == ToBytes(expected));
+  }
+}
+
+TEST_CASE_METHOD(Fixture,
+                 "a modifier can be a control's key, and is then no other key's modifier") {
+  const struct {
+    const char* binding;
+    std::vector<VirtualKey> keys;
+    X_INPUT_GAMEPAD pad;
+  } cases[] = {
+      {"Shift", {kShift}, {.buttons = button::kB}},
+      {"Control", {kControl}, {.buttons = button::kB}},
+      {"Alt", {kAlt}, {.buttons = button::kB}},
+      {"Shift", {kShift, kW}, {.buttons = button::kB, .thumb_ly = 32767}},
+      {"Shift", {kShift, kUp}, {.buttons = button::kB | button::kDpadUp}},
+      {"Shift", {kControl, kShift, kW}, {}},
+      {"Ctrl+Shift", {kControl, kShift}, {.buttons = button::kB}},
+      {"Ctrl+Shift", {kShift, kW}, {}},
+  };
+  for (const auto& [binding, keys, expected] : cases) {
+    CAPTURE(binding, keys);
+    const ScopedFlag bind("keybind_b", binding);
+    CHECK(ToBytes(PollHolding(keys)) == ToBytes(expected));
   }
 }
 

@@ -59,10 +59,10 @@ MnkInputDriver::MnkInputDriver(ui::Window* window, size_t window_z_order)
     : InputDriver(window, window_z_order) {
   for (size_t i = 0; i < kPadControlCount; ++i) {
     const char* variable = kPadControls[i].variable;
-    bindings_[i] = KeyBinding(cvar::GetFlagByName(variable));
+    bindings_.Set(i, cvar::GetFlagByName(variable));
     cvar::RegisterChangeCallback(variable, [this, i](std::string_view, std::string_view value) {
       const std::lock_guard lock(mutex_);
-      bindings_[i] = KeyBinding(value);
+      bindings_.Set(i, value);
     });
   }
 }
@@ -127,7 +127,7 @@ X_RESULT MnkInputDriver::GetDeviceState(DeviceId id, X_INPUT_STATE* state) {
   const std::lock_guard lock(mutex_);
   X_INPUT_GAMEPAD pad{};
   if (active) {
-    pad = SynthesizeGamepad(EvaluateBindingsLocked());
+    pad = SynthesizeGamepad(bindings_.FindDown(keys_));
     if (mouse_look) {
       pad.thumb_rx = AddMouseMotion(pad.thumb_rx, mouse_motion_.x);
       pad.thumb_ry = AddMouseMotion(pad.thumb_ry, -mouse_motion_.y);
@@ -227,7 +227,7 @@ void MnkInputDriver::SetKeyState(ui::VirtualKey key, bool down) {
   const bool active = is_active();
   const std::lock_guard lock(mutex_);
   if (const auto code = static_cast<size_t>(key); code < keys_.size()) keys_[code] = down;
-  RefreshBoundKeystrokesLocked(active ? EvaluateBindingsLocked() : PadControlSet{});
+  RefreshBoundKeystrokesLocked(active ? bindings_.FindDown(keys_) : PadControlSet{});
 }
 
 void MnkInputDriver::ApplyMouseCaptureFromUIThread() {
@@ -236,12 +236,6 @@ void MnkInputDriver::ApplyMouseCaptureFromUIThread() {
   capture_.Capture(*attached_window_);
   const std::lock_guard lock(mutex_);
   mouse_motion_ = {};
-}
-
-PadControlSet MnkInputDriver::EvaluateBindingsLocked() const {
-  PadControlSet down;
-  for (size_t i = 0; i < kPadControlCount; ++i) down[i] = bindings_[i].IsDown(keys_);
-  return down;
 }
 
 void MnkInputDriver::RefreshBoundKeystrokesLocked(PadControlSet down) {

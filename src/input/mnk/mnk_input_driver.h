@@ -7,7 +7,7 @@
 #include <deque>
 #include <mutex>
 
-#include "input/mnk/key_binding.h"
+#include "input/mnk/key_bindings.h"
 #include "input/mnk/mouse_capture.h"
 #include "input/mnk/pad_controls.h"
 #include "input/ui_thread_task.h"
@@ -54,7 +54,6 @@ class MnkInputDriver final : public InputDriver,
   void DetachFromWindow();
 
   // These require mutex_.
-  PadControlSet EvaluateBindingsLocked() const;
   void RefreshBoundKeystrokesLocked(PadControlSet down);
   void PushKeystrokeLocked(const X_INPUT_KEYSTROKE& keystroke);
 
@@ -68,8 +67,8 @@ class MnkInputDriver final : public InputDriver,
   UIThreadTask capture_update_{[this] { ApplyMouseCaptureFromUIThread(); }};
 
   std::mutex mutex_;  // guards all that follows; taken inside the configuration registry's lock
-  // Parsed copies, because the UI thread may replace the variables' strings at any time.
-  std::array<KeyBinding, kPadControlCount> bindings_;
+  // A parsed copy, because the UI thread may replace the variables' strings at any time.
+  KeyBindings bindings_;
   KeyStates keys_;
   PadControlSet reported_down_;
   std::deque<X_INPUT_KEYSTROKE> keystrokes_;

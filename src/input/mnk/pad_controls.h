@@ -9,7 +9,7 @@ namespace qel::input::mnk {
 
 // A button, trigger or stick direction of the emulated pad.
 struct PadControl {
-  const char* variable;  // the configuration variable with its KeyBinding
+  const char* variable;  // the configuration variable with its keys
   u16 key;               // for keystrokes
   u16 button = 0;
 };

@@ -2,6 +2,7 @@
 
 #include <imgui.h>
 #include <qel/kernel/xam.h>
+#include <qel/string/utf8.h>
 
 #include <algorithm>
 
@@ -15,11 +16,25 @@ std::string KeyboardTitle(const std::string& title, const std::string& descripti
   return description.empty() ? "Keyboard Input" : description;
 }
 
-// The longest prefix of at most `limit` bytes that does not end inside a character.
-std::size_t PrefixLength(const std::string& text, std::size_t limit) {
-  std::size_t length = std::min(text.size(), limit);
-  while (length > 0 && (text[length] & 0xC0) == 0x80) --length;
-  return length;
+std::string TruncateToUtf8(std::u16string_view text, std::size_t max_length) {
+  text = text.substr(0, max_length);
+  const bool ends_in_half_a_pair = !text.empty() && (text.back() & 0xFC00) == 0xD800;
+  if (ends_in_half_a_pair) text.remove_suffix(1);
+  return string::to_utf8(text);
+}
+
+// Runs after each edit, and takes back what was inserted beyond the maximum length.
+int LimitLength(ImGuiInputTextCallbackData* data) {
+  const std::size_t max_length = *static_cast<const std::size_t*>(data->UserData);
+  const auto length = [&] {
+    return string::to_utf16({data->Buf, static_cast<std::size_t>(data->BufTextLen)}).size();
+  };
+  while (data->CursorPos > 0 && length() > max_length) {
+    int start = data->CursorPos - 1;
+    while (start > 0 && (data->Buf[start] & 0xC0) == 0x80) --start;
+    data->DeleteChars(start, data->CursorPos - start);
+  }
+  return 0;
 }
 
 }  // namespace
@@ -84,7 +99,10 @@ bool MessageBoxDialog::HandleKeys() {
 }
 
 bool MessageBoxDialog::DrawContents(bool is_first_frame) {
-  if (!description_.empty()) ImGui::Text("%s", description_.c_str());
+  // A fixed limit, because the window takes its own width from its contents.
+  ImGui::PushTextWrapPos(ImGui::GetMainViewport()->WorkSize.x * 0.7f);
+  if (!description_.empty()) ImGui::TextUnformatted(description_.c_str());
+  ImGui::PopTextWrapPos();
   const bool entered = !is_first_frame && HandleKeys();
   // A box without buttons still needs a way out.
   bool answered = buttons_.empty() && (ImGui::Button("OK") || entered);
@@ -108,18 +126,21 @@ bool MessageBoxDialog::DrawContents(bool is_first_frame) {
 
 KeyboardInputDialog::KeyboardInputDialog(ui::ImGuiDrawer* drawer, const std::string& title,
                                          const std::string& description,
-                                         const std::string& default_text, std::size_t max_length)
+                                         std::u16string_view default_text, std::size_t max_length)
     : XamDialog(drawer, KeyboardTitle(title, description)),
       description_(title.empty() ? "" : description),
-      edit_buffer_(max_length) {
-  default_text.copy(edit_buffer_.data(), PrefixLength(default_text, max_length - 1));
+      max_length_(max_length),
+      edit_buffer_(3 * max_length + 1) {  // a unit of UTF-16 takes up to 3 bytes of UTF-8
+  std::ranges::copy(TruncateToUtf8(default_text, max_length), edit_buffer_.begin());
 }
 
 bool KeyboardInputDialog::DrawContents(bool is_first_frame) {
   if (!description_.empty()) ImGui::TextWrapped("%s", description_.c_str());
   if (is_first_frame) ImGui::SetKeyboardFocusHere(0);
-  const bool entered = ImGui::InputText("##body", edit_buffer_.data(), edit_buffer_.size(),
-                                        ImGuiInputTextFlags_EnterReturnsTrue);
+  const bool entered =
+      ImGui::InputText("##body", edit_buffer_.data(), edit_buffer_.size(),
+                       ImGuiInputTextFlags_EnterReturnsTrue | ImGuiInputTextFlags_CallbackEdit,
+                       LimitLength, &max_length_);
   const bool accepted = ImGui::Button("OK") || entered;
   ImGui::SameLine();
   const bool dismissed = ImGui::Button("Cancel");

@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -59,9 +60,9 @@ class MessageBoxDialog : public XamDialog {
 
 class KeyboardInputDialog : public XamDialog {
  public:
-  // `max_length` counts bytes of UTF-8, including the terminator, and is at least 1.
+  // `max_length` counts units of UTF-16, as the title does.
   KeyboardInputDialog(ui::ImGuiDrawer* drawer, const std::string& title,
-                      const std::string& description, const std::string& default_text,
+                      const std::string& description, std::u16string_view default_text,
                       std::size_t max_length);
 
   bool cancelled() const { return cancelled_; }
@@ -71,6 +72,7 @@ class KeyboardInputDialog : public XamDialog {
   bool DrawContents(bool is_first_frame) override;
 
   const std::string description_;
+  std::size_t max_length_;
   std::vector<char> edit_buffer_;
   bool cancelled_ = true;
 };

@@ -88,8 +88,8 @@ X_RESULT XamShowKeyboardUI_entry(u32 user_index, u32 flags, u32 default_text_ptr
   }
   return plXamDispatchDialogEx<KeyboardInputDialog>(
       [title = ReadWideTextAsUtf8(title_ptr), description = ReadWideTextAsUtf8(description_ptr),
-       text = string::to_utf8(default_text), capacity] {
-        return new KeyboardInputDialog(Drawer(), title, description, text, u64{capacity} + 1);
+       default_text, max_length = capacity == 0 ? 0 : capacity - 1] {
+        return new KeyboardInputDialog(Drawer(), title, description, default_text, max_length);
       },
       // Cancelling shows only in the extended error.
       [=](KeyboardInputDialog* dialog, u32& extended_error, u32&) {

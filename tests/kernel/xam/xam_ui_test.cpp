@@ -133,6 +133,16 @@ TEST_CASE_METHOD(DialogFixture, "the keyboard answers a message box, starting at
   CHECK(*button == expected);
 }
 
+TEST_CASE_METHOD(DialogFixture, "a long message is wrapped to fit the window") {
+  std::u16string message;
+  for (int i = 0; i < 40; ++i) message += u"words ";
+  const auto thread = AskAndWait(message.c_str(), New<be_u32>());
+  REQUIRE(Shows("words"));
+  CHECK(ImGui::FindWindowByName("Message Box")->ScrollMax.x == 0);
+  Press(ui::VirtualKey::kReturn);
+  thread->Wait();
+}
+
 TEST_CASE_METHOD(DialogFixture, "a second message box waits for the first") {
   const auto first = New<be_u32>(9), second = New<be_u32>(9);
   const auto first_thread = AskAndWait(u"First?", first);
@@ -176,9 +186,8 @@ TEST_CASE_METHOD(DialogFixture, "closing the window answers no question and touc
 TEST_CASE_METHOD(DialogFixture, "the keyboard dialog returns its text, or that it was cancelled") {
   const auto buffer = NewWideText(u"-------");
   const Overlapped request = NewOverlapped();
-  REQUIRE(Run("XamShowKeyboardUI", 0, 0, NewWideText(u"abcde\u00E9"), 0, NewWideText(u"Name"),
-              buffer, 6, request) == 997);
-  // The last character would be cut in half.
+  REQUIRE(Run("XamShowKeyboardUI", 0, 0, NewWideText(u"abcde"), 0, NewWideText(u"Name"), buffer, 6,
+              request) == 997);
   REQUIRE(Shows("abcde"));
   std::u16string expected = u"-------";
   u32 extended_error = 1223;
@@ -195,6 +204,30 @@ TEST_CASE_METHOD(DialogFixture, "the keyboard dialog returns its text, or that i
   CHECK(request->extended_error == extended_error);
   CHECK(WideText(buffer) == expected);
   CHECK(buffer.host_address()[6] == u'-');
+}
+
+TEST_CASE_METHOD(DialogFixture, "the keyboard dialog accepts as much text as the buffer holds") {
+  const struct {
+    std::u16string_view text;
+    const char* typed;
+    std::u16string_view result;
+  } cases[] = {
+      {u"\u30AB\u30BF\u30AB\u30CA\u6587\u5B57", "", u"\u30AB\u30BF\u30AB\u30CA\u6587\u5B57"},
+      {u"\u30AB\u30BF\u30AB\u30CA\u6587\u5B57!?", "", u"\u30AB\u30BF\u30AB\u30CA\u6587\u5B57!"},
+      {u"start \U0001F600", "", u"start "},  // half of the last character would fit
+      {u"start", "long name", u"long na"},
+  };
+  for (const auto& [text, typed, result] : cases) {
+    const auto buffer = NewWideText(u"--------");
+    const Overlapped request = NewOverlapped();
+    REQUIRE(Run("XamShowKeyboardUI", 0, 0, NewWideText(text), 0, NewWideText(u"Your name"), buffer,
+                8, request) == 997);
+    REQUIRE(Shows("Cancel"));
+    Type(typed);
+    Press(ui::VirtualKey::kReturn);
+    CHECK(Await(request) == 0);
+    CHECK(WideText(buffer) == result);
+  }
 }
 
 TEST_CASE_METHOD(DialogFixture, "headless requests answer with their defaults") {

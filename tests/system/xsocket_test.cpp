@@ -1,3 +1,4 @@
+#include <qel/platform/socket.h>
 #include <qel/system/xsocket.h>
 #include <qel/system/xthread.h>
 
@@ -111,9 +112,12 @@ TEST_CASE_METHOD(KernelFixture,
   const auto datagrams = Bind(kernel, kDatagrams, 0);
   const auto listener = Bind(kernel, kStream, 0);
   REQUIRE(listener->Listen(1) == 0);
+  i32 received = 0;
+  u32 error = 0;
   const auto thread = make_object<XHostThread>(kernel, 0, 0, [&] {
     u8 buffer[4];
-    datagrams->Recv(buffer, 4, 0);
+    received = datagrams->Recv(buffer, 4, 0);
+    error = net::socket_last_error();
     N_XSOCKADDR peer;
     i32 length;
     listener->Accept(&peer, &length);
@@ -126,6 +130,7 @@ TEST_CASE_METHOD(KernelFixture,
   CHECK(thread->Wait(0, 0, 0, &short_time) == 0x102);
   listener->ReleaseHandle();
   CHECK(thread->Wait(0, 0, 0, nullptr) == 0);
+  CHECK((received == -1 && error == net::kErrorNotASocket));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <qel/system/xsocket.h>
 
 #include <algorithm>
+#include <cerrno>
 
 namespace qel::system {
 namespace {
@@ -112,7 +113,13 @@ i32 XSocket::Send(const u8* data, u32 length, u32 flags) {
 i32 XSocket::RecvFrom(u8* buffer, u32 length, u32 flags, N_XSOCKADDR_IN* from, u32* from_length) {
   N_XSOCKADDR_IN sender;
   u32 sender_length = sizeof(sender);
-  const i64 count = net::socket_receive(socket_, {buffer, length}, flags, &sender, &sender_length);
+  i64 count = net::socket_receive(socket_, {buffer, length}, flags, &sender, &sender_length);
+  // Closing the socket ends a wait as if the peer had hung up. The guest expects the error that
+  // later calls return.
+  if (count == 0 && closed_) {
+    errno = ENOTSOCK;
+    count = -1;
+  }
   if (count < 0 && net::socket_last_error() != net::kErrorMessageTooLong) return -1;
   MarkConnected();
   if (from) *from = sender;

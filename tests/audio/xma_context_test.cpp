@@ -240,8 +240,9 @@ TEST_CASE_METHOD(Fixture, "a pass ends whatever the record and the packets hold"
     data.output_buffer_padding = 0;
     Drain();
   }
-  SECTION("a read offset beyond the buffer") {
-    Begin(stream.packets);
+  SECTION("a read offset beyond the buffer, where more packets follow") {
+    Begin(PackFrames(ToneFrames(-31)).packets);
+    data.input_buffer_0_packet_count = 1;
     data.input_buffer_read_offset = kPacketBits;
   }
   SECTION("an input buffer that ends beyond memory") {

@@ -11,6 +11,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using qel::test::Process;
+using qel::test::WaitUntil;
 
 constexpr char kFirstLine[] = "Bricks: high score";
 
@@ -59,6 +60,9 @@ TEST_CASE("the window takes a player from the disc to the running game") {
   launcher->ExtractAndBuild();
   launcher->ChangeSetting("fps", "120");
   launcher->ChangeSetting("fullscreen", "false");
+  // As the game's own settings overlay saves it. The launcher's choice, which is 720p, wins.
+  home.Write(home.source / "port/out/build/linux-amd64-relwithdebinfo/orrun.toml",
+             "resolution = \"1080p\"\n");
 
   const RunningGame game = launcher->Play();
   const bool started = game.WaitForLog(kFirstLine);
@@ -73,6 +77,10 @@ TEST_CASE("the window takes a player from the disc to the running game") {
         return screen.Count({0, 0, screen.width, screen.height}, is_warm) > 5000;
       },
       "launcher_playing"));
+  const std::string window = display.WaitForWindow("orrun");
+  CHECK(WaitUntil([&] {
+    return display.Xdotool("getwindowgeometry " + window).contains("Geometry: 1280x720");
+  }));
 
   launcher.reset();
   CHECK(game.IsRunning());

@@ -33,9 +33,13 @@ class OrrunApp : public qel::QelApp {
     SetUnlessChosen("mnk_mode", "true");
   }
 
-  // Not earlier: vsync is the GPU plug-in's variable. Both are set on every start, because the
+  // Not earlier: vsync is the GPU plug-in's variable. All are set on every start, because the
   // settings overlay may have saved the values of an earlier one.
   void OnPreSetup(qel::RuntimeConfig&) override {
+    // The launcher passes no option for the default resolution.
+    if (qel::cvar::GetFlagSource("resolution") == qel::cvar::Source::Config) {
+      qel::cvar::SetFlagByName("resolution", "");
+    }
     const uint32_t fps = FLAGS_orrun_target_fps_storage_();
     qel::cvar::SetFlagByName("vsync", fps != 0 ? "true" : "false");
     if (fps != 0) qel::cvar::SetFlagByName("video_mode_refresh_rate", std::to_string(fps));

@@ -226,9 +226,9 @@ async function build() {
 // on the same saves.
 let lastPlayClick = -Infinity;
 
-async function play(click) {
-  const isRepeated = click.timeStamp - lastPlayClick < SETTLING_TIME;
-  lastPlayClick = click.timeStamp;
+async function play() {
+  const isRepeated = performance.now() - lastPlayClick < SETTLING_TIME;
+  lastPlayClick = performance.now();
   if (isRepeated) return;
   state.error = "";
   try {
@@ -318,17 +318,18 @@ function listen(name, handler) {
   window.addEventListener(name, (event) => handler(event.detail));
 }
 
-let focusTime = 0;
+// By the page's clock. That of a key event is the display server's.
+let focusTime = -Infinity;
 
 // The key that ended the game or closed a dialog may still be held, or tapped again, when the
 // launcher gets the keyboard back. Neither that nor a key that repeats may press a button.
 function ignoreStrayKey(event) {
   if (event.key !== "Enter" && event.key !== " ") return;
-  const isSettled = document.hasFocus() && event.timeStamp - focusTime >= SETTLING_TIME;
+  const isSettled = document.hasFocus() && performance.now() - focusTime >= SETTLING_TIME;
   if (event.repeat || !isSettled) event.preventDefault();
 }
 
-window.addEventListener("focus", (event) => (focusTime = event.timeStamp));
+window.addEventListener("focus", () => (focusTime = performance.now()));
 window.addEventListener("keydown", ignoreStrayKey);
 
 $("open-settings").onclick = () => showSettings(true);

@@ -91,6 +91,7 @@ TEST_CASE_METHOD(Desktop, "the window explains each failure and lets the user tr
   // Two clicks or taps start one game, and so does a held key.
   launcher.Evaluate(R"(
     window.repeats = 0;
+    performance.now = () => 0;
     invoke = async (command) => { starts += command === "play"; };
     addEventListener("keydown", (event) => { repeats += event.repeat; });
     addEventListener("keyup", () => ++releases);
@@ -117,9 +118,7 @@ TEST_CASE_METHOD(Desktop, "the window explains each failure and lets the user tr
   CHECK(launcher.Evaluate("return starts") == "1");
 
   // The key that ended a game starts none when the launcher gets the keyboard back.
-  launcher.Evaluate(std::string(long_after) + R"(
-    const justNow = Object.defineProperty(new Event("focus"), "timeStamp", { value: Infinity });
-    dispatchEvent(justNow);)");
+  launcher.Evaluate(std::string(long_after) + "dispatchEvent(new Event('focus'));");
   display.Xdotool("key Return");
   REQUIRE(page_reaches("releases == 1"));
   CHECK(launcher.Evaluate("return starts") == "0");

@@ -39,7 +39,7 @@ struct AppState {
   LogChannel log_channel;
 
   std::atomic<bool> busy = false;
-  // The running build began with a finished one, which can be played until then.
+  // A build is running, and before it there was a finished one, which can still be played.
   std::atomic<bool> rebuilding = false;
   Guarded<std::jthread> task_thread;
 

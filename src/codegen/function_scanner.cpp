@@ -29,9 +29,9 @@ u32 SignedImmediate(const DecodedInstruction& insn) {
 u32 MaskBegin(const DecodedInstruction& rlwinm) { return rlwinm.word >> 6 & 31; }
 u32 MaskEnd(const DecodedInstruction& rlwinm) { return rlwinm.word >> 1 & 31; }
 
-// How many entries a table has, as far as the code before the jump shows.
+// Bounds on the number of a table's entries, derived from the code before the jump.
 struct TableLength {
-  u32 expected = 0;  // Among so many entries, one that leads out of the function does not end it.
+  u32 expected = 0;  // Targets outside the function do not end the table before this.
   u32 limit = FLAGS_max_jump_table_entries_storage_();
   bool is_exact = false;
 };
@@ -83,11 +83,11 @@ std::string_view Boundary(const DecodedInstruction& insn) {
   }
 }
 
-// The code of a function before a jump, read backwards along one path that reaches the jump. The
-// result is a guess, which has to prove itself by the table that it leads to.
+// The instructions before a jump, read backwards along one path that reaches it. The result is a
+// heuristic; reading the table verifies it.
 class CodeBefore {
  public:
-  // Without the function's start the code goes back to where another function seems to end.
+  // Without the function's start, the search ends where another function seems to end.
   CodeBefore(const BinaryView& view, u32 jump_address, u32 function_start)
       : view_(view),
         is_start_known_(function_start != 0),
@@ -154,7 +154,8 @@ class CodeBefore {
 
  private:
   // Like Find, but control does not fall through an unconditional jump: the search continues at the
-  // earlier branch that passes it, or else at the last `bctr`, whose case this may be.
+  // earlier branch that passes it, or else at the last `bctr`, because this may be one of its
+  // cases.
   template <typename Matches>
   std::optional<DecodedInstruction> FindOnPath(u32 address, Matches matches) const {
     if (!is_start_known_) return Find(address, matches);
@@ -310,13 +311,13 @@ TableLength TablePattern::FindBounds(u32 address, u32 index) const {
   constexpr u32 kScanLimit = 64;
   constexpr u32 kNoRegister = 32;
   const u32 limit = address - 4 * kScanLimit;
-  // The condition field whose "greater than" leads to the default case.
+  // The condition field whose "greater than" branches to the default case.
   std::optional<u32> default_field;
-  u32 tested_otherwise = 0;  // The fields that lead elsewhere by "less than" or "equal".
+  u32 tested_otherwise = 0;  // Fields with a branch on "less than" or "equal".
   TableLength length;
   code_.Find(address, [&](const DecodedInstruction& insn) {
     if (insn.address < limit || insn.word == 0 || insn.InBranchIdSet()) return true;
-    // The case number comes out of a table of its own, whose length is what is compared before.
+    // The case number is loaded from another table, whose length is compared before.
     if ((insn.id == kLbzx || insn.id == kLhzx) && Rt(insn) == index) return true;
     if (IsUnconditionalJump(insn)) return !IsSkipped(insn);
     if (insn.id >= kBc && insn.id <= kBclrl) {
@@ -387,7 +388,7 @@ u32 ReadEntry(const u8* bytes, u32 size) {
   }
 }
 
-// Reads the table's entries. What cannot be settled before all other tables are known goes into its
+// Reads the table's entries. Those that can only be decided when all tables are known are stored in
 // outside_targets.
 void ReadTargets(const BinaryView& view, const TablePattern& pattern, CodeRegion function,
                  JumpTable& table) {

@@ -17,8 +17,8 @@ namespace {
 
 constexpr u32 kLastWord = 0xFFFFFFFC;
 
-// Follows the code of a function. Each block is read once: it ends where control leaves it for good
-// or where a block begins that was read before.
+// Follows the code of a function. Each block is read once: it ends at an instruction that never
+// falls through, or at the start of a block that was read before.
 class FunctionWalk {
  public:
   FunctionWalk(const DecodedImage& image, u32 entry, CodeRegion region,
@@ -86,7 +86,7 @@ class FunctionWalk {
     if (address != start) blocks_.emplace_hint(next, start, address);
   }
 
-  // Notes where the instruction leads. Returns whether the next one may run after it.
+  // Records the instruction's targets. Returns whether it can fall through.
   bool Follow(const DecodedInstruction& insn) {
     if (!insn.isBranch()) {
       if (insn.word != 0 && insn.word != 0xFFFFFFFF) return true;
@@ -208,7 +208,7 @@ class FunctionWalk {
 
   u32 end_;                    // Exclusive.
   std::map<u32, u32> blocks_;  // Their ends by their starts.
-  std::deque<u32> pending_;    // Where blocks may begin.
+  std::deque<u32> pending_;    // Possible starts of blocks.
   DiscoveredBlocks result_;
 };
 

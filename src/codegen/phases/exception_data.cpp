@@ -68,7 +68,8 @@ std::optional<ExceptionData> ReadCxxData(const Section& rdata, u32 handler, u32 
   return data;
 }
 
-// Where the function keeps its frame for the handlers, and how to restore the registers it saved.
+// The stack frame that the function sets up for its handlers, and the routine that restores its
+// saved registers.
 void ReadProlog(const BinaryView& view, u32 function, u32 length, const SaveRestoreHelpers& helpers,
                 SehInfo& info) {
   constexpr u32 kHelperEntries = 18;  // r14 to r31.

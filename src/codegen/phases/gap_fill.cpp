@@ -21,7 +21,7 @@ namespace {
 
 constexpr u32 kNop = 0x60000000;
 
-// What is known to be code of a function or data, in order of address. The ranges may overlap.
+// The known ranges of functions and data, in order of address. They may overlap.
 std::vector<CodeRegion> KnownRanges(const CodegenContext& context) {
   std::vector<CodeRegion> ranges;
   for (const FunctionNode& node : context.graph.functions()) {
@@ -65,8 +65,8 @@ class GapFunctions {
   explicit GapFunctions(CodegenContext& context)
       : context_(context), graph_(context.graph), image_(*context.instruction_table) {}
 
-  // Returns whether there was any. What a new function covers shows when it has been discovered,
-  // and behind it there may be another one.
+  // Returns whether any were added. The extent of a new function is known only after its discovery,
+  // and another one may follow it.
   bool AddUncovered() {
     const std::size_t before = count_;
     const std::vector<CodeRegion> known = KnownRanges(context_);
@@ -92,8 +92,8 @@ class GapFunctions {
     return count_ != before;
   }
 
-  // Makes functions of the places inside functions that others jump to: they may share an end, and
-  // a part of one that rarely runs may lie elsewhere. Returns whether there were any.
+  // Adds functions for branch targets inside other functions: functions may share an epilogue, and
+  // the compiler may move rarely executed parts elsewhere. Returns whether any were added.
   bool AddSharedParts() {
     const std::size_t before = count_;
     for (u32 target : PendingTargets()) {
@@ -133,7 +133,7 @@ class GapFunctions {
     return targets;
   }
 
-  // The addresses of instructions that stand in the image's data, in order. Those in a jump table
+  // The addresses of instructions that occur in the image's data, in order. Those in a jump table
   // are cases.
   std::vector<u32> PointersIntoCode() const {
     const BinaryView& view = image_.view();
@@ -189,7 +189,7 @@ class GapFunctions {
     return graph_.addFunction(address, 4, FunctionAuthority::gap_fill);
   }
 
-  // Whether this is no code but what stands in front of a function with exceptions.
+  // Whether this is not code, but the handler pair before a function with exceptions.
   bool IsHandlerPair(u32 address) const {
     const std::optional<u32> handler = image_.view().readWord(address);
     const std::optional<u32> data = image_.view().readWord(address + 4);
@@ -210,8 +210,8 @@ class GapFunctions {
   std::size_t count_ = 0;
 };
 
-// Decides which entries behind the sure ones a jump table has, now that all tables are known: those
-// in front of the next one. The functions of their own that these cases need are still to be added.
+// Decides how many of a jump table's outside targets belong to it, now that all tables are known:
+// those before the next table. The functions for these cases are still to be added.
 void AddOutsideCases(FunctionGraph& graph) {
   std::set<u32> starts;
   for (const FunctionNode& node : graph.functions()) {

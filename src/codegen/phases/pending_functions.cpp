@@ -58,7 +58,7 @@ class FunctionDiscovery {
     return address < region.end ? &region : nullptr;
   }
 
-  // What the configuration or the exception directory says; 0 when neither does.
+  // The size from the configuration or the exception directory; 0 without either.
   u32 DeclaredSize(u32 address) const {
     const FunctionNode* node = graph_.getFunction(address);
     if (node->authority == FunctionAuthority::config) {
@@ -81,8 +81,8 @@ class FunctionDiscovery {
     new_functions_.push_back(target);
   }
 
-  // Code of a declared function that no branch leads to, such as the body of an exception handler,
-  // runs all the same, so its branches count too.
+  // A declared function can contain code that no branch reaches, such as the body of an exception
+  // handler. It is executed all the same, so its branches are collected too.
   void SweepGaps(const FunctionNode& node, u32 size) {
     std::vector<CodeRegion> known;
     for (const Block& block : node.blocks) known.push_back({block.start, block.end()});

@@ -21,8 +21,8 @@
 namespace qel::codegen::phases {
 namespace {
 
-// A routine of the guest's compiler that saves or restores a run of registers. It can be entered at
-// each register and goes on to the last one, so every entry is a function.
+// A routine of the guest's compiler that saves or restores a range of registers. It has an entry
+// point for each register and continues to the last one, so every entry point is a function.
 struct Helper {
   u32 SaveRestoreHelpers::* address;
   std::string_view name;  // The register's number follows.
@@ -30,7 +30,7 @@ struct Helper {
   u32 last_register;
   u32 step;  // Bytes from one entry to the next.
   u32 size;
-  std::array<u32, 2> code;  // It is known by its first word, or by two when the second is not 0.
+  std::array<u32, 2> code;  // The signature: its first word, or both when the second is not 0.
 };
 
 constexpr Helper kHelpers[] = {
@@ -76,7 +76,7 @@ void RegisterHelpers(CodegenContext& context) {
   }
 }
 
-// The number behind the '@' of "library@number".
+// The number after the '@' of "library@number".
 std::optional<u16> ParseOrdinal(std::string_view name) {
   const std::size_t at = name.find('@');
   if (at == name.npos) return std::nullopt;
@@ -86,8 +86,8 @@ std::optional<u16> ParseOrdinal(std::string_view name) {
   return error == std::errc() && last == end ? std::optional(ordinal) : std::nullopt;
 }
 
-// A table of exports serves every name that begins with its own, so this one works for a library
-// that is named with or without its extension.
+// An export table matches every name that begins with its own, so this works for a library name
+// with or without an extension.
 const runtime::Export* FindExport(const CodegenContext& context, std::string_view library,
                                   u16 ordinal) {
   if (!context.export_resolver) return nullptr;
@@ -140,7 +140,7 @@ void RegisterConfiguredFunctions(CodegenContext& context) {
   for (const auto& [address, function] : context.config.functions) {
     const u32 size = function.sizeAt(address);
     FunctionNode* node = context.graph.addFunction(address, size, FunctionAuthority::config);
-    // Without a new name an import keeps the one under which the runtime defines it.
+    // Without a new name an import keeps the name that the runtime defines.
     if (!function.name.empty()) node->setName(function.name);
     if (function.share_registers) node->share_registers = true;
     if (function.parent != 0) context.graph.registerChunk(address, size);
@@ -186,7 +186,7 @@ std::vector<u32> RegisterListedFunction(CodegenContext& context, const Directory
   return std::move(exceptions->functions);
 }
 
-// Enters functions of which only the start is known. Returns how many are new.
+// Adds functions of which only the start is known. Returns the number of new ones.
 std::size_t RegisterStarts(CodegenContext& context, std::span<const u32> addresses) {
   const std::size_t before = context.graph.functions().size();
   for (u32 address : addresses) {

@@ -13,7 +13,7 @@
 namespace qel::codegen::phases {
 namespace {
 
-// The routines whose address the compiler writes in front of functions with exceptions.
+// The handler routines whose address the compiler stores before functions with exceptions.
 std::unordered_set<u32> KnownHandlers(const CodegenContext& context) {
   const std::vector<u32>& configured = context.config.exception_handler_funcs;
   std::unordered_set<u32> handlers(configured.begin(), configured.end());

@@ -67,14 +67,14 @@ int OpenPlain(const std::filesystem::path& path, int flags) {
 int OpenDescriptor(const std::filesystem::path& path, u32 access) {
   const bool reads = access & kReadRights;
   if (access & (kWriteRights | kAppendRight)) {
-    // Who may only append does so wherever it says it writes.
+    // A handle with only the right to append ignores the position of a write.
     const int append = access & kWriteRights ? 0 : O_APPEND;
     const int mode = reads ? O_RDWR : O_WRONLY;
     const int file = OpenPlain(path, mode | append);
     if (file >= 0 || errno != EISDIR) return file;
   }
   const int file = OpenPlain(path, O_RDONLY);
-  // Without any right to the data the file can still be asked about.
+  // Without any right to the data, the file's attributes can still be queried.
   return file < 0 && !reads ? OpenPlain(path, O_PATH) : file;
 }
 
@@ -165,7 +165,7 @@ std::vector<FileInfo> ListFiles(const std::filesystem::path& folder, std::error_
   for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
        entry.increment(error)) {
     FileInfo info;
-    // A link that leads nowhere is no entry.
+    // Dangling links are skipped.
     if (!ReadInfo(entry->path(), &info)) continue;
     info.name = entry->path().filename();
     info.path = folder;
@@ -216,7 +216,7 @@ bool FileHandle::Write(u64 file_offset, const void* buffer, std::size_t length,
                                    length - *out_bytes_written, file_offset + *out_bytes_written);
     if (count < 0 && errno == EINTR) continue;
     if (count <= 0) {
-      // Games seldom tell their players why a save failed.
+      // Logged, because games seldom tell their players why a save failed.
       QEL_LOG_ERROR(log::core, "Cannot write to {}: {}", path_to_utf8(path_), std::strerror(errno));
       return false;
     }

@@ -18,8 +18,8 @@
 namespace qel::filesystem {
 namespace {
 
-// Keeps entries' sizes true while several threads write: whoever stores a size last also read it
-// last. Taken after the global critical region.
+// Keeps entries' sizes consistent while several threads write: reading a size from the host and
+// storing it is atomic. Taken after the global critical region.
 std::mutex size_mutex;
 
 class HostPathEntry final : public Entry {
@@ -59,17 +59,18 @@ class HostPathEntry final : public Entry {
 
   HostPathEntry* host_parent() const { return static_cast<HostPathEntry*>(parent()); }
 
-  // Both are empty once the entry was deleted, so that nothing on the host answers to them.
+  // Both are empty once the entry was deleted, so that they match nothing on the host.
   std::filesystem::path host_path() const;
   std::filesystem::path HostPathOf(const std::filesystem::path& name) const;
 
   bool Set(u64* field, u64 value);
   void StoreSize(u64 size);
-  // Adds what the host folder holds and the tree does not. False when the host did not tell all.
+  // Adds entries of the host folder that are missing in the tree. Returns false when the host's
+  // listing was incomplete.
   bool List();
   void AddFound(const FileInfo& info);
   bool IsOwnAncestor(const std::filesystem::path& path) const;
-  // Changes whenever an entry of the host folder comes or goes.
+  // Changes whenever an entry of the host folder is created or removed.
   u64 FolderTime() const;
 
   std::filesystem::path host_name_;
@@ -172,7 +173,8 @@ std::filesystem::path HostPathEntry::HostPathOf(const std::filesystem::path& nam
   return folder.empty() ? folder : folder / name;
 }
 
-// Not before somebody looks: a game may lie in a folder with half of the host's files below it.
+// Listed on first access only, because a game may be in a folder that contains half of the host's
+// files.
 void HostPathEntry::EnsureListed() {
   if (!is_listed_ && is_directory()) is_listed_ = List();
 }
@@ -227,7 +229,7 @@ void HostPathEntry::DiscoverChild(std::string_view name) {
 
 bool HostPathEntry::SetAttributes(u64 attributes) {
   if (is_read_only()) return false;
-  // Whether it is a folder is not for the guest to say.
+  // The guest cannot change whether the entry is a folder.
   attributes_ = (attributes & ~u64{kAttributeDirectory}) | (attributes_ & kAttributeDirectory);
   return true;
 }
@@ -316,7 +318,7 @@ std::unique_ptr<memory::MappedMemory> HostPathEntry::OpenMapped(memory::MappedMe
 bool CreateOnHost(const std::filesystem::path& path, bool is_folder) {
   std::error_code error;
   if (is_folder) return std::filesystem::create_directory(path, error);
-  // Exclusively: what appears there at this moment keeps its content.
+  // Exclusively, so that a file created at this moment keeps its content.
   FILE* const file = OpenFile(path, "wbx");
   return file && std::fclose(file) == 0;
 }
@@ -337,7 +339,7 @@ bool HostPathEntry::DeleteEntryInternal(Entry* child) {
   const std::filesystem::path path = static_cast<HostPathEntry*>(child)->host_path();
   std::error_code error;
   if (child->is_directory()) {
-    // Others may have put files there that the guest has not seen and cannot mean to delete.
+    // The host folder may contain files that the guest has not seen and cannot intend to delete.
     if (child->children().empty()) return std::filesystem::remove(path, error);
     const std::uintmax_t count = std::filesystem::remove_all(path, error);
     return !error && count != 0;
@@ -352,7 +354,7 @@ X_STATUS HostPathEntry::RenameEntryInternal(Entry* new_parent, std::string_view 
   const OwnChange old_change(host_parent());
   const OwnChange new_change(new_folder);
   const std::filesystem::path from = host_path();
-  // A file that is replaced lends its name: beside another spelling the host would keep it.
+  // A replaced file's name is reused: with another spelling the host would keep both files.
   const auto* const replaced =
       static_cast<const HostPathEntry*>(new_folder->FindKnownChild(new_name));
   const std::filesystem::path to = new_folder->HostPathOf(

@@ -46,11 +46,11 @@ object_ref<XFile> XFile::Create(KernelState* kernel_state, filesystem::File* fil
 
 XFile::~XFile() {
   filesystem::Entry* const entry = file_->entry();
-  // The file may be what keeps the device, and with it the entry.
+  // The file may hold the last reference to the device, which owns the entry.
   const auto device = entry->device()->weak_from_this().lock();
   file_->Destroy();
-  // Refused while others have the entry open; the last of them will try again. What a folder has
-  // got in the meantime must not go with it.
+  // Fails while the entry is open elsewhere; closing the last file tries again. A folder that has
+  // new entries meanwhile is kept.
   if (entry->delete_on_close() && entry->children().empty()) entry->Delete();
 }
 
@@ -86,8 +86,8 @@ X_STATUS XFile::ReadToGuest(u32 guest_buffer, u32 length, u64 offset, u64* bytes
     return file_->ReadSync({buffer, length}, offset, bytes_read);
   }
 
-  // Pages may be watched there. The system would refuse to write to them, while a copy of our own
-  // has the watches told.
+  // The pages may be watched. A system call would fail to write to them, while a copy by this
+  // process triggers the watches.
   memory()->TriggerPhysicalMemoryCallbacks(thread::global_critical_region::Acquire(), guest_buffer,
                                            length, true, true);
   std::array<u8, 64 * 1024> chunk;

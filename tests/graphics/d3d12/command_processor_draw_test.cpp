@@ -169,6 +169,44 @@ resolve 0x3000000 8x8 rect=0,0,8,8 copy_src_select=4
   CHECK(std::abs(nearest / 16777215.0 - 0.75) < 1e-6);
 }
 
+TEST_CASE("A draw follows a change of the window offset alone") {
+  Replay replay;
+  replay.Run(fmt::format(R"(
+include grid.scene
+set PA_SU_SC_MODE_CNTL vtx_window_offset_enable=1
+draw TriangleFan 4
+set PA_SC_WINDOW_OFFSET x=32 y=16
+draw TriangleFan 4
+set PA_SC_WINDOW_OFFSET 0{})",
+                         kPresentGrid));
+  ExpectedPicture expected;
+  expected.Square(0, 0, kWhite);
+  expected.Square(2, 1, kWhite);
+  CHECK(expected.Difference(replay.Capture()) == "");
+}
+
+TEST_CASE("A draw still reaches all its targets after one has taken over tiles") {
+  // The targets of the last two draws are the same, but only the taller one needs the depth tiles
+  // that a color target holds.
+  Replay replay;
+  replay.Run(fmt::format(R"(
+include grid.scene
+set RB_COLOR_INFO color_base=1028
+draw TriangleFan 4
+set RB_COLOR_INFO color_base=0
+set RB_DEPTHCONTROL 0 z_enable=1 z_write_enable=1 z_func=Always
+set PA_SC_WINDOW_SCISSOR_BR y=16
+draw TriangleFan 4
+set PA_SC_WINDOW_SCISSOR_BR y=64
+constants vs c2 16 32 0 0
+draw TriangleFan 4{})",
+                         kPresentGrid));
+  ExpectedPicture expected;
+  expected.Square(0, 0, kWhite);
+  expected.Square(1, 2, kWhite);
+  CHECK(expected.Difference(replay.Capture()) == "");
+}
+
 TEST_CASE("A draw sees rewritten vertices and every way of changing constants") {
   ExpectedPicture expected;
   u32 column = 0;
@@ -186,6 +224,14 @@ TEST_CASE("A resolved texture is sampled by later draws") {
   CHECK(expected.Difference(
             Render("draws/render_to_texture.scene", {{"resolution_scale", std::to_string(scale)}}),
             0, scale) == "");
+}
+
+TEST_CASE("Every read waits for the write before it") {
+  const LayerSwitches switches("validate_sync");
+  Replay replay({.variables = {{"resolution_scale", GENERATE("1", "2")}}});
+  for (const char* name : {"frame", "render_to_texture", "memexport", "output"})
+    replay.RunFile(fmt::format("draws/{}.scene", name));
+  CHECK(replay.Errors().empty());
 }
 
 TEST_CASE("Patches are tessellated in each mode") {

@@ -64,6 +64,40 @@ draw PointList 4
   CHECK(replay.Errors().empty());
 }
 
+TEST_CASE("Exported memory shows in a texture that was sampled before") {
+  Replay replay;
+  const auto sample = [&] {
+    replay.Run(fmt::format(R"(
+include grid.scene
+texture tf0 0x3000000 1x1 format=32_32_32_32_FLOAT
+pixel_shader
+  exec
+    tfetch2D r0, r0.xy, tf0
+  alloc colors
+  exece
+    max oC0, r0, r0
+draw TriangleFan 4{})",
+                           kPresentGrid));
+    return replay.Capture().Pixel(8, 8);
+  };
+  CHECK(sample() == 0);
+  replay.Run(R"(
+set RB_MODECONTROL edram_mode=NoOperation
+constants vs c2 1 0 1 1
+constants vs c3 0 1 0 0
+constants vs c4 0x40C00000 0x4B000000 0x4B072602 0x4B000001
+vertex_shader
+  alloc export = 1
+  exec
+    mad eA, r0.xxxx, c3, c4
+    max eM0, c2, c2
+  alloc position
+  exece
+    max oPos, c3, c3
+draw PointList 1)");
+  CHECK(sample() == 0xFF00FF);
+}
+
 TEST_CASE("Resolves are read back at once, one late, or only the first time") {
   const struct {
     const char* variable;

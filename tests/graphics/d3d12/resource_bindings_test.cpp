@@ -1,6 +1,7 @@
 #include <catch2/generators/catch_generators.hpp>
 
 #include "graphics/d3d12/picture.h"
+#include "graphics/pipeline/texture/texture_fetch.h"
 
 namespace qel::test {
 namespace {
@@ -15,6 +16,17 @@ std::string SummingShader(u32 texture_count) {
     text += fmt::format("  exec\n    tfetch2D r2, r0.xy, tf{}\n    add r1, r1, r2\n", i);
   }
   return text + "  alloc colors\n  exece\n    max oC0, r1, r1\n";
+}
+
+// Writes the first two fetch constants with one packet.
+std::string SetTwoTextures(u32 address_0, u32 address_1) {
+  std::string text = "set SHADER_CONSTANT_FETCH_00_0";
+  for (const u32 address : {address_0, address_1}) {
+    graphics::xenos::pl_gpu_texture_fetch_t fetch = TextureFetch(address, 1, 1);
+    fetch.endianness = graphics::xenos::Endian::k8in32;
+    text += fmt::format(" {}", fmt::join(fetch.dwords, " "));
+  }
+  return text + "\n";
 }
 
 TEST_CASE("Shaders with 4 and with 64 bindings see all their textures") {
@@ -32,7 +44,9 @@ TEST_CASE("Shaders with 4 and with 64 bindings see all their textures") {
                 {SummingShader(21), 1 + 21 * 22 / 2},
                 {"texture tf20 0x3054000 1x1\n", 1 + 21 * 22 / 2 + 1},
                 {SummingShader(1), 1 + 1},
-                {"texture tf0 0x3054000 1x1\n", 22 + 22}};
+                {"texture tf0 0x3054000 1x1\n", 22 + 22},
+                {SummingShader(2), 22 + 22 + 2},
+                {SetTwoTextures(0x3054000, 0x3008000), 22 + 22 + 3}};
   ExpectedPicture expected;
   u32 column = 0;
   for (const auto& [change, red] : kDraws) {

@@ -280,17 +280,20 @@ TEST_CASE("coordinates outside a texture follow its address mode") {
       {kClampToBorder, {-1, -1, -1, -1, -1, -1, -1, -1, 0, 1, 2, 3, -1, -1, -1, -1}},
   };
   ContactSheet sheet;
-  for (const auto& [mode, texels] : cases) {
-    CAPTURE(mode);
+  for (std::size_t i = 0; i < std::size(cases); ++i) {
+    const auto& [mode_x, texels_x] = cases[i];
+    const auto& [mode_y, texels_y] = cases[(i + 1) % std::size(cases)];
+    CAPTURE(mode_x, mode_y);
     Fetch fetch = test::TextureFetch(kBase, kSize, kSize);
-    fetch.clamp_x = fetch.clamp_y = mode;
+    fetch.clamp_x = mode_x;
+    fetch.clamp_y = mode_y;
     fetch.border_color = xenos::BorderColor::kYCbCrBlack;
     std::vector<Cell> cells = {{0, 0, 4 * kSize, 4 * kSize}};
     sheet.Draw(fetch, cells, "tfetch2D r1, r0.xy, tf0", &Cell::slice, -2, 4);
     sheet.Compare(cells[0], 1.0f / 255, [&](u32 x, u32 y) {
-      return texels[x] == kBorder || texels[y] == kBorder
+      return texels_x[x] == kBorder || texels_y[y] == kBorder
                  ? test::Texel{0.5f, 0, 0.5f, 0}
-                 : sheet.Expected(fetch, cells[0], texels[x], texels[y]);
+                 : sheet.Expected(fetch, cells[0], texels_x[x], texels_y[y]);
     });
   }
 }

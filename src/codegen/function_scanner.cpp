@@ -255,6 +255,8 @@ class TablePattern {
                       *address);
         continue;
       }
+      // The index can look like a constant as well, when another path sets its register to one.
+      if (entry_size == 4 && !view_.readWord(*view_.readWord(*address))) continue;
       table_ = *address;
       FindIndex(load, index);
       return true;

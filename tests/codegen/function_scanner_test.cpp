@@ -138,6 +138,16 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
        {0x82010100, 0x82010200, 0x82018000},
        {0x82010100, 0x82010200},
        {kCode, 0x82018000}},
+      {"the index seems to be the address of something else",
+       {
+           0x3CC08202,  // lis r6,-32254
+           0x38C60010,  // addi r6,r6,16
+           0x3D008202,  // lis r8,-32254
+           0x7CC6402E,  // lwzx r6,r6,r8
+           0x7CC903A6,  // mtctr r6
+       },
+       {0x82010100, 0x82010200, 0x82010300, 0, 0},
+       {0x82010100, 0x82010200, 0x82010300}},
       {"a mask that allows more cases than there are, one of them outside the function",
        {
            0x3D808202,  // lis r12,-32254

@@ -268,7 +268,8 @@ class TablePattern {
     if (entry_size_ != 1) {
       const u32 shift = entry_size_ / 2;  // 4 bytes are 2 bits, 2 bytes are 1.
       const auto scale = code_.FindSetter(number, reader.address);
-      if (!scale || scale->id != kRlwinm || Rb(*scale) != shift || MaskEnd(*scale) != 31 - shift) {
+      if (!scale || scale->id != kRlwinm || MaskEnd(*scale) != 31 - shift ||
+          MaskBegin(*scale) > MaskEnd(*scale)) {
         return;
       }
       QEL_LOG_TRACE(log::codegen, "  [0x{:08X}] Found rlwinm (index scale) r{}, r{}, {}",
@@ -280,6 +281,7 @@ class TablePattern {
                       scale->address, Ra(*scale), MaskBegin(*scale), length_.expected);
         return;
       }
+      if (Rb(*scale) != shift) return;
       reader = *scale;
       number = Rt(*scale);
     }
@@ -361,7 +363,7 @@ TableLength TablePattern::FindBounds(u32 address, u32 index) const {
         length = {.expected = cases, .limit = std::max(cases, length.limit)};
       }
     } else if (Sets(insn, index)) {
-      const bool is_mask = insn.id == kRlwinm && Rb(insn) == 0 && MaskEnd(insn) == 31;
+      const bool is_mask = insn.id == kRlwinm && MaskEnd(insn) == 31;
       if (is_mask && MaskBegin(insn) >= kMinMaskBegin) {
         length = LengthByMask(MaskBegin(insn));
         QEL_LOG_TRACE(log::codegen, "scanForBounds: found clrlwi at 0x{:08X} MB={} maxEntries={}",
@@ -369,7 +371,8 @@ TableLength TablePattern::FindBounds(u32 address, u32 index) const {
         return true;
       }
       // What is compared or masked before is another value, unless this copies it.
-      index = is_mask || insn.id == kMr ? Rt(insn) : kNoRegister;
+      const bool is_copy = insn.id == kMr || (is_mask && Rb(insn) == 0);
+      index = is_copy ? Rt(insn) : kNoRegister;
     }
     return false;
   });

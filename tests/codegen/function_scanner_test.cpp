@@ -151,7 +151,7 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
       {"a mask that allows more cases than there are, one of them outside the function",
        {
            0x3D808202,  // lis r12,-32254
-           0x546016FA,  // rlwinm r0,r3,2,27,29
+           0x5460F6FA,  // rlwinm r0,r3,30,27,29
            0x7C0C002E,  // lwzx r0,r12,r0
            0x7C0903A6,  // mtctr r0
        },

@@ -66,14 +66,8 @@ class FunctionWalk {
     const u32 limit = next == blocks_.end() ? end_ : std::min(end_, next->first);
 
     u32 address = start;
-    while (true) {
-      if (address >= limit) {
-        if (limit < end_) break;
-        QEL_LOG_TRACE(log::codegen,
-                      "discoverBlocks: 0x{:08X} addr 0x{:08X} outside function (funcEnd=0x{:08X})",
-                      entry_, address, end_);
-        break;
-      }
+    bool runs_on = true;
+    while (runs_on && address < limit) {
       const DecodedInstruction* insn = image_.findInstruction(address);
       if (!insn) {
         QEL_LOG_TRACE(log::codegen, "discoverBlocks: 0x{:08X} no instruction at addr, breaking",
@@ -81,7 +75,12 @@ class FunctionWalk {
         break;
       }
       address += 4;
-      if (!Follow(*insn)) break;
+      runs_on = Follow(*insn);
+    }
+    if (runs_on && address == end_) {
+      QEL_LOG_TRACE(log::codegen,
+                    "discoverBlocks: 0x{:08X} addr 0x{:08X} outside function (funcEnd=0x{:08X})",
+                    entry_, address, end_);
     }
     if (address != start) blocks_.emplace_hint(next, start, address);
   }

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <memory>
+#include <system_error>
 
 namespace qel::filesystem {
 
@@ -9,9 +10,10 @@ namespace qel::filesystem {
 // releases it when the process ends, however it ends; the file then stays, and can be locked again.
 class FileLock {
  public:
-  // Creates the file and the folders above it. Null when another holder has the lock, or when the
-  // file cannot be created, which is logged.
-  [[nodiscard]] static std::unique_ptr<FileLock> TryAcquire(const std::filesystem::path& path);
+  // Creates the file and the folders above it. Null with std::errc::operation_would_block if the
+  // lock is held elsewhere, in this process or another, and with other errors if there is no file.
+  [[nodiscard]] static std::unique_ptr<FileLock> TryAcquire(const std::filesystem::path& path,
+                                                            std::error_code* error);
   // Also deletes the file.
   ~FileLock();
   FileLock(const FileLock&) = delete;

@@ -1,14 +1,10 @@
 #include <fcntl.h>
 #include <qel/filesystem/file_lock.h>
-#include <qel/filesystem/host_file.h>
-#include <qel/logging.h>
-#include <qel/path.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstring>
 
 namespace qel::filesystem {
 namespace {
@@ -22,14 +18,16 @@ bool IsStillAt(const std::filesystem::path& path, int descriptor) {
 
 }  // namespace
 
-std::unique_ptr<FileLock> FileLock::TryAcquire(const std::filesystem::path& path) {
+std::unique_ptr<FileLock> FileLock::TryAcquire(const std::filesystem::path& path,
+                                               std::error_code* error) {
   while (true) {
-    const bool has_folder = CreateParentFolder(path);
+    std::filesystem::create_directories(path.parent_path(), *error);
+    if (*error) return nullptr;
     const int descriptor = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
-    // The previous holder may also delete the folder.
-    if (descriptor < 0 && errno == ENOENT && has_folder) continue;
+    // The previous holder may also have deleted the folder.
+    if (descriptor < 0 && errno == ENOENT) continue;
     if (descriptor < 0) {
-      QEL_LOG_ERROR(log::core, "Cannot create {}: {}", path_to_utf8(path), std::strerror(errno));
+      *error = {errno, std::generic_category()};
       return nullptr;
     }
     // Some network file systems have no locks. Nothing can be done there, so only a lock that
@@ -39,7 +37,10 @@ std::unique_ptr<FileLock> FileLock::TryAcquire(const std::filesystem::path& path
       return std::unique_ptr<FileLock>(new FileLock(path, descriptor));
     }
     ::close(descriptor);
-    if (is_held) return nullptr;
+    if (is_held) {
+      *error = std::make_error_code(std::errc::operation_would_block);
+      return nullptr;
+    }
   }
 }
 

@@ -4,8 +4,6 @@
 #include <qel/filesystem/file.h>
 #include <qel/filesystem/host_file.h>
 #include <qel/filesystem/vfs.h>
-#include <qel/logging.h>
-#include <qel/path.h>
 #include <qel/status.h>
 #include <qel/string/utf8.h>
 #include <qel/system/kernel_state.h>
@@ -43,12 +41,7 @@ X_RESULT ContentManager::ReplaceContent(std::string_view root_name, u64 xuid,
   const auto path = ResolvePackagePath(xuid, data);
   if (!path || IsMounted(*path) || IsContentOpen(data)) return error::kAccessDenied;
   std::unique_ptr<ReplacedPackage> replaced = ReplacedPackage::Lock(*path);
-  if (!replaced) {
-    QEL_LOG_ERROR(log::sys, "Content: cannot replace {}. Another copy of the game may be at it",
-                  path_to_utf8(*path));
-    return error::kAccessDenied;
-  }
-  if (!replaced->MoveAside()) return error::kAccessDenied;
+  if (!replaced || !replaced->MoveAside()) return error::kAccessDenied;
   const X_RESULT result = CreatePackage(*path, root_name, xuid, data);
   if (error::Failed(result)) {
     replaced->Resolve();

@@ -18,6 +18,7 @@ namespace fs = std::filesystem;
 
 constexpr std::string_view kPrevious = "previous";
 constexpr std::string_view kSuperseded = "superseded";
+constexpr std::string_view kIncomplete = "incomplete";
 constexpr std::string_view kDiscarded = "discarded";
 constexpr std::string_view kKept = "kept";
 constexpr std::string_view kLock = "lock";
@@ -92,8 +93,14 @@ ReplacedPackage::~ReplacedPackage() {
 }
 
 std::unique_ptr<ReplacedPackage> ReplacedPackage::Lock(const fs::path& package) {
-  auto lock = filesystem::FileLock::TryAcquire(PlaceOf(package) / kLock);
-  if (!lock) return nullptr;
+  std::error_code error;
+  auto lock = filesystem::FileLock::TryAcquire(PlaceOf(package) / kLock, &error);
+  if (!lock) {
+    const bool is_held = error == std::errc::operation_would_block;
+    QEL_LOG_WARN(log::sys, "Content: cannot lock {}: {}", path_to_utf8(package),
+                 is_held ? "another running copy of the game is replacing it" : error.message());
+    return nullptr;
+  }
   std::unique_ptr<ReplacedPackage> replaced(new ReplacedPackage(package, std::move(lock)));
   return replaced->Resolve() ? std::move(replaced) : nullptr;
 }
@@ -101,7 +108,7 @@ std::unique_ptr<ReplacedPackage> ReplacedPackage::Lock(const fs::path& package) 
 bool ReplacedPackage::Recover(const fs::path& package) {
   const fs::path place = PlaceOf(package);
   const bool is_clean =
-      std::ranges::none_of(std::array{kPrevious, kSuperseded, kDiscarded, kLock},
+      std::ranges::none_of(std::array{kPrevious, kSuperseded, kIncomplete, kDiscarded, kLock},
                            [&](std::string_view name) { return Exists(place / name); });
   return is_clean || Lock(package);
 }
@@ -126,15 +133,20 @@ ReplacedPackage::Version ReplacedPackage::VersionIn(std::string_view state) cons
   return {folder, fs::path(folder) += ".header"};
 }
 
-// The folder comes last: as long as it is in its usual place it is the old version.
 bool ReplacedPackage::MoveAside() {
-  const Version previous = VersionIn(kPrevious);
-  const fs::path header = FindHeader(path_);
-  const bool moved = CreateFolder(place_ / kPrevious) &&
-                     (!Exists(header) || Rename(header, previous.header)) &&
-                     Rename(path_, previous.folder);
-  if (!moved) PutBack();
+  // The second folder is for putting the old version back, which must also work on a full disk.
+  const bool moved =
+      CreateFolder(place_ / kPrevious) && CreateFolder(place_ / kIncomplete) && MoveTo(kPrevious);
+  if (!moved) Resolve();
   return moved;
+}
+
+// The folder comes last: as long as it is in its usual place it is the old version.
+bool ReplacedPackage::MoveTo(std::string_view state) const {
+  const Version destination = VersionIn(state);
+  const fs::path header = FindHeader(path_);
+  return (!Exists(header) || Rename(header, destination.header)) &&
+         Rename(path_, destination.folder);
 }
 
 bool ReplacedPackage::Supersede() {
@@ -145,19 +157,18 @@ bool ReplacedPackage::Supersede() {
 
 void ReplacedPackage::Discard() {
   // After a power cut the old version must not come back.
-  if (Supersede() && Rename(place_ / kSuperseded, place_ / kDiscarded)) Remove(place_ / kDiscarded);
+  if (!Supersede() || !Rename(place_ / kSuperseded, place_ / kDiscarded)) return;
+  Remove(place_ / kDiscarded);
+  Remove(place_ / kIncomplete);
 }
 
 bool ReplacedPackage::Resolve() {
-  if (!Remove(place_ / kDiscarded) || !PutBack()) return false;
-  if (!Exists(place_ / kSuperseded)) return true;
-  if (!Remove(place_ / kKept) || !Rename(place_ / kSuperseded, place_ / kKept)) return false;
-  QEL_LOG_WARN(log::sys, "Content: {} may be incomplete. The version before it is now {}",
-               path_to_utf8(path_), path_to_utf8(VersionIn(kKept).folder));
-  return true;
+  return Remove(place_ / kDiscarded) && PutBack() &&
+         Keep(kIncomplete, "has its previous version again, because the new one is incomplete") &&
+         Keep(kSuperseded, "may be incomplete");
 }
 
-bool ReplacedPackage::PutBack() {
+bool ReplacedPackage::PutBack() const {
   const Version previous = VersionIn(kPrevious);
   // Without the folder, what is in the usual place is the old version, and only lacks its header.
   if (Exists(previous.folder) && (!RemoveNewVersion() || !Rename(previous.folder, path_))) {
@@ -169,18 +180,16 @@ bool ReplacedPackage::PutBack() {
   return !error;
 }
 
-bool ReplacedPackage::RemoveNewVersion() {
-  const fs::path header = FindHeader(path_);
-  if (!Exists(path_) || !MayHaveData(path_)) return Remove(header) && Remove(path_);
-  const Version kept = VersionIn(kKept);
-  if (!Remove(place_ / kKept) || !CreateFolder(place_ / kKept) ||
-      (Exists(header) && !Rename(header, kept.header)) || !Rename(path_, kept.folder)) {
-    return false;
-  }
-  QEL_LOG_WARN(log::sys,
-               "Content: the new version of {} is incomplete, so the one before it is back. The "
-               "incomplete one is now {}",
-               path_to_utf8(path_), path_to_utf8(kept.folder));
+bool ReplacedPackage::RemoveNewVersion() const {
+  if (!Exists(path_)) return true;
+  return MayHaveData(path_) ? MoveTo(kIncomplete) : Remove(FindHeader(path_)) && Remove(path_);
+}
+
+bool ReplacedPackage::Keep(std::string_view state, std::string_view problem) const {
+  if (!Exists(VersionIn(state).folder)) return Remove(place_ / state);
+  if (!Remove(place_ / kKept) || !Rename(place_ / state, place_ / kKept)) return false;
+  QEL_LOG_WARN(log::sys, "Content: {} {}. The other version is now {}", path_to_utf8(path_),
+               problem, path_to_utf8(VersionIn(kKept).folder));
   return true;
 }
 

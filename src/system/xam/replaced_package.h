@@ -14,15 +14,16 @@ namespace qel::system::xam {
 // there records what will become of it. Every decision is therefore one rename, and a process that
 // is killed leaves something that the next one can finish:
 //
-//   previous/     comes back, because the game has not finished any file of the new version
-//   superseded/   will not come back, but is the only complete version so far
-//   discarded/    is being deleted
-//   kept/         the latest version that was given up, whether old or new, for the user
+//   previous/     the old version, while it can come back: until the new one has a finished file
+//   superseded/   the old version, until the new one is complete
+//   incomplete/   the new version, while the old one comes back
+//   discarded/    what is being deleted
+//   kept/         for the user: the latest version that gave way without the other being complete
 //   lock          held by the process that replaces the package
 class ReplacedPackage {
  public:
-  // Locks the package's place and finishes what a killed process left there. Null if that fails,
-  // which is logged, or if another process is replacing the package.
+  // Locks the package's place and finishes what a killed process left there. Null, with a log line,
+  // if that fails or another process is replacing the package.
   static std::unique_ptr<ReplacedPackage> Lock(const std::filesystem::path& package);
   // Does the same only where something was left. False if another process is replacing the package,
   // or if the old version could not be dealt with.
@@ -57,10 +58,12 @@ class ReplacedPackage {
 
   ReplacedPackage(const std::filesystem::path& package, std::unique_ptr<filesystem::FileLock> lock);
 
-  // In a subfolder of the place.
+  // In a folder of the place.
   Version VersionIn(std::string_view state) const;
-  bool RemoveNewVersion();
-  bool PutBack();
+  bool MoveTo(std::string_view state) const;
+  bool PutBack() const;
+  bool RemoveNewVersion() const;
+  bool Keep(std::string_view state, std::string_view problem) const;
 
   const std::filesystem::path path_;
   const std::filesystem::path place_;

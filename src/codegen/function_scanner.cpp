@@ -336,15 +336,10 @@ TableLength TablePattern::FindBounds(u32 address, u32 index) const {
       const bool guards_case = !guards_switch && tested_otherwise >> field & 1;
       tested_otherwise &= ~(1u << field);
       const u32 cases = Immediate(insn) + 1;
-      if (insn.id == kCmpli) {
-        QEL_LOG_TRACE(log::codegen,
-                      "scanForBounds: found cmpli at 0x{:08X} RA=r{} UIMM={} (expecting r{})",
-                      insn.address, Ra(insn), Immediate(insn), index);
-      } else {
-        QEL_LOG_TRACE(log::codegen,
-                      "scanForBounds: found cmpi at 0x{:08X} RA=r{} SIMM={} (expecting r{})",
-                      insn.address, Ra(insn), static_cast<i32>(SignedImmediate(insn)), index);
-      }
+      QEL_LOG_TRACE(log::codegen,
+                    "scanForBounds: found {} at 0x{:08X} RA=r{} {}={} (expecting r{})",
+                    insn.id == kCmpli ? "cmpli" : "cmpi", insn.address, Ra(insn),
+                    insn.id == kCmpli ? "UIMM" : "SIMM", Immediate(insn), index);
       if (guards_case) return false;
       // Most comparisons with 0 and 1 have nothing to do with the switch.
       if (cases < 2 || (cases == 2 && !guards_switch)) {

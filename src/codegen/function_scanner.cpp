@@ -68,12 +68,12 @@ bool IsUnconditionalJump(const DecodedInstruction& insn) {
 
 // Why the code before an instruction belongs to another function; empty when it need not.
 std::string_view Boundary(const DecodedInstruction& insn) {
-  if (insn.word == 0) return "zero padding";
-  if (insn.isReturn()) return "blr";
+  if (insn.word == 0) return "zero padding - function boundary";
+  if (insn.isReturn()) return "blr - function boundary";
   switch (insn.id) {
     case kB:
     case kBa:
-      return "unconditional branch (b)";
+      return "unconditional branch (b) - function boundary";
     case kMflr:
       return "mflr - function prologue";
     case kStwu:
@@ -205,7 +205,12 @@ class TablePattern {
     QEL_LOG_TRACE(log::codegen, "  [0x{:08X}] Found mtctr r{}", move->address, Rt(*move));
     const auto target = code_.FindSetter(Rt(*move), move->address);
     if (!target) return false;
-    if (target->id == kLwzx) return FindTable(*target, 4);
+    if (target->id == kLwzx) {
+      QEL_LOG_TRACE(
+          log::codegen, "  [0x{:08X}] Found lwzx r{}, r{}, r{} (tentative table=r{}, index=r{})",
+          target->address, Rt(*target), Ra(*target), Rb(*target), Ra(*target), Rb(*target));
+      return FindTable(*target, 4);
+    }
     return target->id == kAdd && FindOffset(*target);
   }
 
@@ -231,6 +236,8 @@ class TablePattern {
         load = code_.FindSetter(Rt(*load), load->address);
       }
       if (!load || (load->id != kLbzx && load->id != kLhzx)) continue;
+      QEL_LOG_TRACE(log::codegen, "  [0x{:08X}] Found {} r{}, r{}, r{}", load->address,
+                    load->mnemonic(), Rt(*load), Ra(*load), Rb(*load));
       const std::optional<u32> address = code_.FindConstant(base, add.address);
       base_ = address.value_or(0);
       if (address && FindTable(*load, load->id == kLbzx ? 1 : 2)) return true;
@@ -244,8 +251,6 @@ class TablePattern {
 
   bool FindTable(const DecodedInstruction& load, u32 entry_size) {
     entry_size_ = entry_size;
-    QEL_LOG_TRACE(log::codegen, "  [0x{:08X}] Found {} r{}, r{}, r{}", load.address,
-                  load.mnemonic(), Rt(load), Ra(load), Rb(load));
     for (const auto& [table, index] :
          {std::pair(Ra(load), Rb(load)), std::pair(Rb(load), Ra(load))}) {
       const std::optional<u32> address = code_.FindConstant(table, load.address);
@@ -422,7 +427,14 @@ void ReadTargets(const BinaryView& view, const TablePattern& pattern, CodeRegion
     const bool is_inside = function.start <= target && target < function.end;
     // Compilers point cases that cannot occur at the function's very end.
     const bool is_impossible = !length.is_exact && target == function.end;
-    if (word == 0 || word == 0xFFFFFFFF || (!executable && size != 4) || is_impossible) {
+    const bool is_padding = word == 0 || word == 0xFFFFFFFF;
+    if (is_padding) {
+      QEL_LOG_TRACE(log::codegen,
+                    "detectJumpTable: bctr=0x{:08X} entry[{}] target=0x{:08X} points to "
+                    "null/padding (0x{:08X})",
+                    table.bctr_address, targets.size(), target, *word);
+    }
+    if (is_padding || (!executable && size != 4) || is_impossible) {
       targets.push_back(0);  // Keeps the later cases at their numbers.
     } else if (executable && (is_inside || targets.size() < length.expected)) {
       targets.push_back(target);
@@ -472,6 +484,12 @@ std::optional<JumpTable> FunctionScanner::detect_jump_table(u32 bctr_address,
     return std::ranges::count_if(targets, [](u32 target) { return target != 0; });
   };
   const auto cases = count(table.targets) + count(table.outside_targets);
+  if (cases == 0) {
+    QEL_LOG_TRACE(log::codegen,
+                  "detectJumpTable: bctr=0x{:08X} table=0x{:08X} NO VALID TARGETS "
+                  "(funcStart=0x{:08X} funcEnd=0x{:08X})",
+                  bctr_address, table.table_address, function.start, function.end);
+  }
   if (cases < 2) {
     QEL_LOG_TRACE(log::codegen, "  Insufficient entries: {} (need at least 2)", cases);
     return std::nullopt;

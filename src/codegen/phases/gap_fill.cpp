@@ -166,10 +166,16 @@ class GapFunctions {
       if (!insn->isReturn() && !IsTailCall(*insn, start)) continue;
       QEL_LOG_TRACE(log::codegen, "GapFill: split segment 0x{:08X}-0x{:08X} ({} at 0x{:08X})",
                     start, address + 4, insn->isReturn() ? "blr" : "tail call", address);
-      Add(start);
+      AddSegment({start, address + 4});
       start = address + 4;
     }
-    if (start < region.end) Add(start);
+    if (start < region.end) AddSegment({start, region.end});
+  }
+
+  void AddSegment(CodeRegion segment) {
+    if (!Add(segment.start)) return;
+    QEL_LOG_TRACE(log::codegen, "GapFill: registered sub_{:08X} (0x{:08X}-0x{:08X}, {} bytes)",
+                  segment.start, segment.start, segment.end, segment.end - segment.start);
   }
 
   // A jump back to the start is a loop.
@@ -179,9 +185,12 @@ class GapFunctions {
     return callee && callee->authority != FunctionAuthority::gap_fill;
   }
 
-  void Add(u32 start) {
-    if (graph_.hasFunction(start) || graph_.findContaining(start) || IsHandlerPair(start)) return;
+  bool Add(u32 start) {
+    if (graph_.hasFunction(start) || graph_.findContaining(start) || IsHandlerPair(start)) {
+      return false;
+    }
     AddFunction(start);
+    return true;
   }
 
   FunctionNode* AddFunction(u32 address) {

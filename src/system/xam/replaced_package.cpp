@@ -186,7 +186,9 @@ bool ReplacedPackage::RemoveNewVersion() const {
 }
 
 bool ReplacedPackage::Keep(std::string_view state, std::string_view problem) const {
-  if (!Exists(VersionIn(state).folder)) return Remove(place_ / state);
+  // Removes nothing but an empty folder.
+  std::error_code error;
+  if (fs::remove(place_ / state, error) || !Exists(place_ / state)) return true;
   if (!Remove(place_ / kKept) || !Rename(place_ / state, place_ / kKept)) return false;
   QEL_LOG_WARN(log::sys, "Content: {} {}. The other version is now {}", path_to_utf8(path_),
                problem, path_to_utf8(VersionIn(kKept).folder));

@@ -63,6 +63,7 @@ class ReplacedPackage {
   bool MoveTo(std::string_view state) const;
   bool PutBack() const;
   bool RemoveNewVersion() const;
+  // Keeps for the user what is in a folder of the place, if anything.
   bool Keep(std::string_view state, std::string_view problem) const;
 
   const std::filesystem::path path_;

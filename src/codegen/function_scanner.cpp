@@ -426,7 +426,7 @@ void ReadTargets(const BinaryView& view, const TablePattern& pattern, CodeRegion
     const bool executable = view.isExecutable(target);
     const bool is_inside = function.start <= target && target < function.end;
     // Compilers point cases that cannot occur at the function's very end.
-    const bool is_impossible = !length.is_exact && target == function.end;
+    const bool is_impossible = targets.size() >= length.expected && target == function.end;
     const bool is_padding = word == 0 || word == 0xFFFFFFFF;
     if (is_padding) {
       QEL_LOG_TRACE(log::codegen,

@@ -225,6 +225,7 @@ TEST_CASE("A table without bounds does not run on into the next function's") {
 
 TEST_CASE("A mask allows a table to go on, but not into the next one") {
   constexpr u32 kSharedCase = kText + 0x38;
+  constexpr u32 kCaseBehindEnd = kText + 0x40;
   const Program program{
       .name = "",
       .text =
@@ -245,10 +246,12 @@ TEST_CASE("A mask allows a table to go on, but not into the next one") {
               kBlr,
               kLi,
               kBlr,
+              kLi,
+              kBlr,
           },
       .listed = {{0, 7}, {0x1C, 9}},
-      .functions = "pdata 0-1C, pdata 1C-40, gap_fill 38-40",
-      .rdata = {kText + 0x14, kText + 0x18, kSharedCase, kText + 0x34, kSharedCase},
+      .functions = "pdata 0-1C, pdata 1C-40, gap_fill 38-40, gap_fill 40-48",
+      .rdata = {kText + 0x14, kText + 0x18, kSharedCase, kText + 0x34, kSharedCase, kCaseBehindEnd},
   };
   Check(program);
   CodegenContext context = Load(program);
@@ -256,7 +259,9 @@ TEST_CASE("A mask allows a table to go on, but not into the next one") {
   const FunctionNode& first = *context.graph.getFunction(kText);
   CHECK(first.jump_tables.at(0).targets ==
         std::vector<u32>{kText + 0x14, kText + 0x18, kSharedCase});
-  CHECK(context.graph.getFunction(kSharedCase)->share_registers);
+  for (u32 part : {kSharedCase, kCaseBehindEnd}) {
+    CHECK(context.graph.getFunction(part)->share_registers);
+  }
 }
 
 TEST_CASE("An analysis finds the functions that exceptions lead to") {

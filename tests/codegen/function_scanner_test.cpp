@@ -157,7 +157,7 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
        },
        {0x82010100, 0x82018000, 0x82010200, 0x82018004, 0x82018008},
        {0x82010100, 0x82018000, 0x82010200},
-       {kCode, 0x82017000}},
+       {kCode, 0x82018000}},
       {"a call computes the case number from the masked one",
        {
            0x546307BE,  // clrlwi r3,r3,30

@@ -233,6 +233,8 @@ void AddOutsideCases(FunctionGraph& graph) {
         if (next != starts.end() && table.entry_address(table.targets.size()) >= *next) break;
         table.targets.push_back(target);
         if (target == 0) continue;
+        FunctionNode* part = graph.getFunction(target);
+        if (part && part->authority == FunctionAuthority::gap_fill) part->share_registers = true;
         graph.addUnresolvedJumpToFunction(node->address, table.bctr_address, target, false, false);
       }
     }

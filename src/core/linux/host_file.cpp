@@ -78,9 +78,13 @@ int OpenDescriptor(const std::filesystem::path& path, u32 access) {
   return file < 0 && !reads ? OpenPlain(path, O_PATH) : file;
 }
 
+// Some file systems cannot sync folders, and they report that in different ways.
+bool IsSyncUnsupported(int error) {
+  return error == EINVAL || error == EBADF || error == EOPNOTSUPP || error == ENOSYS;
+}
+
 bool Sync(int file, const std::filesystem::path& path) {
-  // EINVAL: some file systems cannot sync folders.
-  if (file >= 0 && (::fsync(file) == 0 || errno == EINVAL)) return true;
+  if (file >= 0 && (::fsync(file) == 0 || IsSyncUnsupported(errno))) return true;
   QEL_LOG_ERROR(log::core, "Cannot write {} to the disk: {}", path_to_utf8(path),
                 std::strerror(errno));
   return false;

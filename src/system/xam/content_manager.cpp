@@ -269,7 +269,7 @@ X_RESULT ContentManager::RemovePackage(u64 xuid, const XCONTENT_AGGREGATE_DATA& 
   if (!folder || !header) return error::kFileNotFound;
   // An old version must not come back after this.
   if (ReplacedPackage* const replaced = FindReplaced(*folder)) {
-    replaced->Discard();
+    if (!replaced->Discard()) return error::kAccessDenied;
     ForgetReplaced(replaced);
   } else if (!ReplacedPackage::Recover(*folder)) {
     return error::kAccessDenied;

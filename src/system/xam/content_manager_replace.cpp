@@ -68,14 +68,13 @@ X_RESULT ContentManager::FlushPackage(ContentPackage& package) {
   ReplacedPackage* const replaced = FindReplaced(package.package_path());
   if (!replaced) return result;
   for (const auto& open : open_packages_ | std::views::values) {
-    if (open->package_path() == replaced->path() && open->device().has_failed_writes()) {
-      replaced->set_incomplete();
-    }
+    if (open->package_path() != replaced->path()) continue;
+    // The game may have written through another mount of the same package.
+    if (!SyncPackage(*open) || open->device().has_failed_writes()) replaced->set_incomplete();
   }
-  if (!replaced->is_incomplete()) {
-    replaced->Discard();
-    ForgetReplaced(replaced);
-  }
+  if (replaced->is_incomplete()) return result;
+  if (!replaced->Discard()) return error::kAccessDenied;
+  ForgetReplaced(replaced);
   return result;
 }
 

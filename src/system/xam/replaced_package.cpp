@@ -28,6 +28,12 @@ fs::path PlaceOf(const fs::path& package) {
   return type.parent_path() / "Replaced" / type.filename() / package.filename();
 }
 
+// True also for a link that leads nowhere: a relative one does, once it was moved aside.
+bool IsThere(const fs::path& path) {
+  std::error_code error;
+  return fs::exists(fs::symlink_status(path, error));
+}
+
 bool Rename(const fs::path& from, const fs::path& to) {
   std::error_code error;
   fs::rename(from, to, error);
@@ -155,11 +161,14 @@ bool ReplacedPackage::Supersede() {
   return is_superseded_ && filesystem::SyncToDisk(place_);
 }
 
-void ReplacedPackage::Discard() {
+bool ReplacedPackage::Discard() {
   // After a power cut the old version must not come back.
-  if (!Supersede() || !Rename(place_ / kSuperseded, place_ / kDiscarded)) return;
-  Remove(place_ / kDiscarded);
-  Remove(place_ / kIncomplete);
+  if (!Supersede()) return false;
+  if (Rename(place_ / kSuperseded, place_ / kDiscarded)) {
+    Remove(place_ / kDiscarded);
+    Remove(place_ / kIncomplete);
+  }
+  return true;
 }
 
 bool ReplacedPackage::Resolve() {
@@ -171,7 +180,7 @@ bool ReplacedPackage::Resolve() {
 bool ReplacedPackage::PutBack() const {
   const Version previous = VersionIn(kPrevious);
   // Without the folder, what is in the usual place is the old version, and only lacks its header.
-  if (Exists(previous.folder) && (!RemoveNewVersion() || !Rename(previous.folder, path_))) {
+  if (IsThere(previous.folder) && (!RemoveNewVersion() || !Rename(previous.folder, path_))) {
     return false;
   }
   if (Exists(previous.header) && !Rename(previous.header, FindHeader(path_))) return false;

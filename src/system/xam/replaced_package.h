@@ -45,8 +45,8 @@ class ReplacedPackage {
   // Records that a write to the new version has failed, so that the old one is still needed.
   void set_incomplete() { is_incomplete_ = true; }
   bool is_incomplete() const { return is_incomplete_; }
-  // The new version is complete and on the disk.
-  void Discard();
+  // The new version is complete and on the disk. False if the old one may still come back.
+  bool Discard();
   // The new version remains incomplete: the old one is put back, or else kept for the user.
   bool Resolve();
 

@@ -1,4 +1,9 @@
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include <catch2/generators/catch_generators.hpp>
+#include <cerrno>
 
 #include "captured_log.h"
 #include "kernel/xam/xam_fixture.h"
@@ -10,6 +15,8 @@ using namespace qel;
 using namespace qel::test;
 using system::xam::ContentManager;
 namespace fs = std::filesystem;
+
+int folder_sync_error = 0;
 
 constexpr u32 kCreateAlways = 2;
 constexpr u32 kOpenExisting = 3;
@@ -175,4 +182,59 @@ TEST_CASE_METHOD(ReplacementFixture,
   CHECK(second.ReplaceContent("second", kXuid, Package("slot")) == 0);
 }
 
+TEST_CASE_METHOD(ReplacementFixture, "only a sync that fails makes a save incomplete") {
+  // Not every file system can sync folders.
+  folder_sync_error = GENERATE(EIO, EINVAL, EBADF, EOPNOTSUPP, ENOSYS);
+  CAPTURE(folder_sync_error);
+  const bool has_failed = folder_sync_error == EIO;
+  CHECK(Create("New") == 0);
+  CHECK(Close(Write("new")));
+  CHECK(ClosePackage() == (has_failed ? 5 : 0));
+  folder_sync_error = 0;
+  CHECK(Look(game.path()).live == (has_failed ? "old" : "new"));
+}
+
+TEST_CASE_METHOD(ReplacementFixture, "both mounts of a new save are synced before the old goes") {
+  CHECK(Create("New") == 0);
+  CHECK(Run("XamContentCreate", 0, NewText("other"), New(Package("slot")), kOpenExisting, 0, 0,
+            0) == 0);
+  CHECK(Close(Write("new")));
+  CHECK(Close(Write("more", "other:\\more")));
+  folder_sync_error = EIO;
+  ClosePackage();
+  folder_sync_error = 0;
+  CHECK(Restart() == Saves{"new", "old", "", "New"});
+}
+
+TEST_CASE_METHOD(ReplacementFixture, "a save is not reported as written while the old may return") {
+  CHECK(Create("New") == 0);
+  // In the way of recording that the new save has a finished file.
+  std::ofstream(saves / "../Replaced/00000001/slot/superseded") << "in the way";
+  CHECK(Close(Write("new")));
+  CHECK(ClosePackage() == 5);
+  CHECK(Look(game.path()) == Saves{"old", "new", "old picture", "Old"});
+}
+
+TEST_CASE_METHOD(ReplacementFixture, "a save whose folder is a relative link comes back") {
+  fs::rename(saves / "slot", saves / "../elsewhere");
+  fs::create_directory_symlink("../elsewhere", saves / "slot");
+  CHECK(Create("New") == 0);
+  {
+    const FullDisk full;
+    CHECK(Close(Write("new")));
+  }
+  CHECK(ClosePackage() == 0);
+  CHECK(Look(game.path()) == Saves{"old", "ne", "old picture", "Old"});
+}
+
 }  // namespace
+
+// Takes the place of the C library's.
+extern "C" int fsync(int file) {
+  struct stat status;
+  if (folder_sync_error == 0 || fstat(file, &status) != 0 || !S_ISDIR(status.st_mode)) {
+    return static_cast<int>(syscall(SYS_fsync, file));
+  }
+  errno = folder_sync_error;
+  return -1;
+}

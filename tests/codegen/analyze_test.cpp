@@ -238,7 +238,7 @@ TEST_CASE("A mask allows a table to go on, but not into the next one") {
               kBlr,
               kBlr,
               0x3D808202,  // lis r12,-32254
-              0x398C000C,  // addi r12,r12,12
+              0x398C0010,  // addi r12,r12,16
               0x546016FA,  // rlwinm r0,r3,2,27,29
               0x7C0C002E,  // lwzx r0,r12,r0
               0x7C0903A6,  // mtctr r0
@@ -251,14 +251,14 @@ TEST_CASE("A mask allows a table to go on, but not into the next one") {
           },
       .listed = {{0, 7}, {0x1C, 9}},
       .functions = "pdata 0-1C, pdata 1C-40, gap_fill 38-40, gap_fill 40-48",
-      .rdata = {kText + 0x14, kText + 0x18, kSharedCase, kText + 0x34, kSharedCase, kCaseBehindEnd},
+      .rdata = {kText + 0x14, kCaseBehindEnd, kText + 0x18, kSharedCase, kText + 0x34, kSharedCase},
   };
   Check(program);
   CodegenContext context = Load(program);
   REQUIRE(Analyze(context));
   const FunctionNode& first = *context.graph.getFunction(kText);
   CHECK(first.jump_tables.at(0).targets ==
-        std::vector<u32>{kText + 0x14, kText + 0x18, kSharedCase});
+        std::vector<u32>{kText + 0x14, kCaseBehindEnd, kText + 0x18, kSharedCase});
   for (u32 part : {kSharedCase, kCaseBehindEnd}) {
     CHECK(context.graph.getFunction(part)->share_registers);
   }

@@ -233,9 +233,21 @@ void AddOutsideCases(FunctionGraph& graph) {
         if (next != starts.end() && table.entry_address(table.targets.size()) >= *next) break;
         table.targets.push_back(target);
         if (target == 0) continue;
-        FunctionNode* part = graph.getFunction(target);
-        if (part && part->authority == FunctionAuthority::gap_fill) part->share_registers = true;
         graph.addUnresolvedJumpToFunction(node->address, table.bctr_address, target, false, false);
+      }
+    }
+  }
+}
+
+// A jump table's cases outside its function continue that function's work.
+void ShareRegistersWithCases(FunctionGraph& graph) {
+  for (const FunctionNode& node : graph.functions()) {
+    for (const JumpTable& table : node.jump_tables) {
+      for (u32 target : table.targets) {
+        FunctionNode* part = graph.getFunction(target);
+        if (part && part->authority == FunctionAuthority::gap_fill && !node.contains(target)) {
+          part->share_registers = true;
+        }
       }
     }
   }
@@ -317,6 +329,7 @@ std::expected<void, Error> GapFill(CodegenContext& context) {
     discover_all();
     AddOutsideCases(context.graph);
   } while (gaps.AddSharedParts());
+  ShareRegistersWithCases(context.graph);
   if (gaps.count() == 0) {
     QEL_LOG_TRACE(log::codegen, "Analyze: no uncovered regions found");
   } else {

@@ -4,10 +4,8 @@
 // its result is the exit value. A library defines `int guest_main(void* module, u32 reason)` and
 // returns 0 to refuse.
 //
-// Functions with "..." are declared with fixed arguments, because the compiler marks calls with
-// "..." by an instruction that the recompiler does not know. What takes more than eight arguments,
-// or numbers of 64 bits, is called through GUEST_CALL: the console passes these differently from
-// this compiler.
+// What takes more than eight arguments, or numbers of 64 bits, is called through GUEST_CALL: the
+// console passes these differently from this compiler.
 
 typedef unsigned char u8;
 typedef unsigned short u16;

@@ -11,9 +11,9 @@
 #include <vector>
 
 // Configuration variables ("flags"): typed values that the command line, the environment, the
-// configuration file and the running program can set by name. The value lives with the source file
-// that defines the variable and is read through its accessor, without a lock; one process-wide
-// registry knows all the rest.
+// configuration file and the running program can set by name. The value is stored in the source
+// file that defines the variable and read through its accessor, without a lock. Everything else is
+// in one process-wide registry.
 //
 //   QEL_DEFINE_FLAG(int32_t, frame_limit, 60, "GPU", "Frames a second").range(1, 240);
 //   ...
@@ -50,7 +50,7 @@ struct FlagEntry {
   // "/" separates levels: "Input/Keybinds".
   std::string category;
   std::string description;
-  // Stores the value that the text stands for; false, and nothing stored, when it stands for none.
+  // Parses the text and stores the value. Returns false, and stores nothing, for an invalid text.
   std::function<bool(std::string_view)> parse;
   std::function<std::string()> format;
   // Runs a command; does nothing for values.
@@ -91,8 +91,8 @@ void UnregisterFlag(std::string_view name);
 
 // Sets a flag as the running program does. False when the value was refused.
 bool SetFlagByName(std::string_view name, std::string_view value);
-// The same for a program with a command line of its own. True also when a higher source keeps its
-// value.
+// The same for a program with a command line of its own. Also returns true when a higher source
+// takes precedence.
 bool SetFlagFromCommandLine(std::string_view name, std::string_view value);
 
 // The callback runs after every successful set by name, with the registry locked; it may use the
@@ -104,8 +104,8 @@ void UnregisterChangeCallbacks(std::string_view name);
 
 bool ParseDouble(std::string_view text, double& out);
 
-// Start-up, in this order and before other threads use the registry. Init gives back the arguments
-// that are no options; asked for help, it prints the options and ends the program.
+// Start-up, in this order and before other threads use the registry. Init returns the arguments
+// that are not options. With --help it prints the options and ends the program.
 std::vector<std::string> Init(int argc, char** argv);
 void LoadConfig(const std::filesystem::path& path);
 void ApplyEnvironment();
@@ -115,15 +115,15 @@ bool IsFinalized();
 // The changed flags as lines of TOML, of all categories or of exactly one.
 std::string SerializeToTOML();
 std::string SerializeToTOML(std::string_view category);
-// Replaces the file by the changed flags. A file that holds more, such as comments, is kept beside
-// it as NAME.bak, and one that LoadConfig could not read as NAME.bad.
+// Writes the changed flags to the file. If the old file contains more, such as comments, a copy is
+// kept as NAME.bak; one that LoadConfig could not parse is kept as NAME.bad.
 void SaveConfig(const std::filesystem::path& path);
 
 // References into the registry are valid until a flag registers or unregisters.
 std::vector<FlagEntry>& GetRegistry();
 const FlagEntry* GetFlagInfo(std::string_view name);
 
-// The neutral value stands for an unknown name.
+// An unknown name returns an empty or default value.
 std::string GetFlagByName(std::string_view name);
 Source GetFlagSource(std::string_view name);
 bool HasNonDefaultValue(std::string_view name);
@@ -180,7 +180,7 @@ FlagEntry MakeFlagEntry(const char* name, T& (*storage)(), const char* category,
   static const ::qel::cvar::FlagRegistrar FLAGS_##name##_registrar_ = ::qel::cvar::FlagRegistrar( \
       ::qel::cvar::detail::MakeFlagEntry(#name, &FLAGS_##name##_storage_, category, description))
 
-// An action that the console runs by name; the handler gets the text behind it.
+// An action that the console runs by name. The handler receives the rest of the line.
 #define QEL_DEFINE_COMMAND(name, category, description, handler) \
   QEL_DEFINE_FLAG(::std::function<void(::std::string_view)>, name, handler, category, description)
 

@@ -27,7 +27,7 @@ struct PPCCodegenFlags {
   bool non_volatile_as_local;
 };
 
-// What a recompiled module says of itself. Every module's generated code defines one as
+// The description of a recompiled module. Every module's generated code defines one as
 // `PPCImageConfig`.
 struct PPCImageInfo {
   u32 code_base;

@@ -15,10 +15,10 @@
 QEL_DECLARE_FLAG(bool, log_verbose);
 QEL_DECLARE_FLAG(std::string, log_level);
 
-// Where log messages go. A program calls, in this order: InitLoggingEarly (or just logs), the
-// configuration variables' own start-up, BuildLogConfig and ApplyLogCvarOverrides, InitLogging,
-// RegisterLogLevelCallback. Until InitLogging, warnings and errors go to standard error, and
-// everything from level info up is kept for the log file.
+// The configuration of logging. A program calls, in this order: InitLoggingEarly (or just logs),
+// the configuration variables' own start-up, BuildLogConfig and ApplyLogCvarOverrides, InitLogging,
+// RegisterLogLevelCallback. Until InitLogging, warnings and errors are written to standard error,
+// and everything from level info up is buffered for the log file.
 
 namespace qel {
 
@@ -40,7 +40,7 @@ struct LogConfig {
   std::string app_name;
   // "logs" in the working directory when empty.
   std::filesystem::path log_dir;
-  // The oldest numbered logs are deleted while all together are larger; 0 keeps all.
+  // While the numbered logs exceed this total size, the oldest are deleted; 0 keeps all.
   u64 max_total_log_bytes = 0;
   // Seconds between flushes in the background; 0 or less means none.
   i64 flush_interval = 0;
@@ -53,18 +53,19 @@ struct LogCategoryEntry {
   // Null until logging has started.
   std::shared_ptr<spdlog::logger> logger;
   std::optional<LogCategoryId> parent;
-  // The level comes from LogConfig::category_levels, so changes of the general level pass it by.
+  // The level is set by LogConfig::category_levels, so changes of the general level do not affect
+  // it.
   bool explicit_level = false;
 };
 
 void InitLoggingEarly();
 
-// Opens the sinks and gives every category its level. A further call changes levels alone.
-// Throws spdlog::spdlog_ex when the log file cannot be opened.
+// Opens the sinks and sets every category's level. Further calls only change levels. Throws
+// spdlog::spdlog_ex when the log file cannot be opened.
 void InitLogging(const LogConfig& config);
 void InitLogging(std::filesystem::path log_file, spdlog::level::level_enum level);
 
-// Flushes and closes all sinks and forgets all categories: ids given out before mean nothing until
+// Flushes and closes all sinks and removes all categories: earlier ids are invalid until their
 // names are registered again.
 void ShutdownLogging();
 

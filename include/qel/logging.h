@@ -3,8 +3,8 @@
 #include <fmt/core.h>
 #include <qel/types.h>
 
-// Writing log messages. Every source file and all generated code include this header, so it knows
-// spdlog only by name; levels, sinks and files are set up through qel/log_config.h.
+// Writing log messages. Every source file and all generated code include this header, so it only
+// forward-declares spdlog. Levels, sinks and files are set up through qel/log_config.h.
 
 namespace spdlog {
 class logger;
@@ -51,7 +51,7 @@ struct LogSite {
   const char* function;
 };
 
-// The logger to write a record of that level with, or null when nobody wants it.
+// The logger for a record of that level, or null when the level is disabled.
 spdlog::logger* EnabledLogger(LogCategoryId id, int level);
 
 void WriteLog(spdlog::logger& logger, int level, const LogSite& site, fmt::string_view format,

@@ -32,9 +32,9 @@ struct PathConfig {
   std::filesystem::path metadata_root;
 };
 
-// A recompiled game as a program: it opens the window, sets the runtime up, runs the game's main
-// thread and ends with it. A game's own class derives from this one and overrides hooks, which run
-// on the UI thread in the order in which they stand here.
+// The application of a recompiled game: it opens the window, sets up the runtime, runs the game's
+// main thread and quits when that ends. A game derives its own class and overrides hooks, which run
+// on the UI thread in the order of their declaration.
 class QelApp : public ui::WindowedApp {
  public:
   QelApp(ui::WindowedAppContext& app_context, std::string name, const PPCImageInfo& image_info);

@@ -19,9 +19,8 @@ typedef u32 HANDLE;
 #define GUEST_CALL(function, ...) guest_call((void*)(function), (const u64[12]){__VA_ARGS__})
 u32 guest_call(void* function, const u64* arguments);
 
-// Makes `name` a place where a thread can start. A new thread's stack pointer stands at the very
-// end of its stack, and compiled functions store above it, so each start needs this step in
-// between.
+// Defines `name` as an entry point for a thread. A new thread's stack pointer is at the very end of
+// its stack, and compiled functions store above it, so each entry point needs a stack frame first.
 #define GUEST_ENTRY(name, function)                         \
   __asm__(                                                  \
       ".section .text.entry,\"ax\",@progbits\n"             \
@@ -54,7 +53,7 @@ static inline char* guest_thread_data(void) {
 void OutputDebugStringA(const char* text);
 u32 DbgPrint(const char* format, ...);  // at most seven 32-bit arguments
 
-// Threads. A thread that is created suspended waits for NtResumeThread. With `startup` it begins
+// Threads. A thread that is created suspended waits for NtResumeThread. With `startup` it starts
 // there, with `start` and `context` as arguments.
 #define CREATE_SUSPENDED 1u
 u32 ExCreateThread(HANDLE* handle, u32 stack_size, u32* thread_id, void* startup, void* start,

@@ -7,8 +7,8 @@
 // The kernel's own definitions of the records.
 #include "xboxkrnl/audio_records.h"
 
-// A client's callback runs on the audio thread, and must submit exactly one frame per call. It is
-// given the address of a copy of the client's argument. Declare it with GUEST_ENTRY.
+// A client's callback runs on the audio thread, and must submit exactly one frame per call. Its
+// argument is the address of a copy of the client's argument. Declare it with GUEST_ENTRY.
 #define AUDIO_SAMPLE_RATE 48000
 #define AUDIO_FRAME_SAMPLES 256
 enum {
@@ -30,7 +30,7 @@ u32 XAudioUnregisterRenderDriverClient(HANDLE driver);
 u32 XAudioSubmitRenderDriverFrame(HANDLE driver, const AUDIO_FRAME* frame);
 
 // A context decodes packets from two alternating input buffers into a ring of blocks. A frame is
-// 512 samples, and N frames give N - 1 frames of output.
+// 512 samples, and N frames produce N - 1 frames of output.
 #define XMA_PACKET_BYTES 2048
 #define XMA_BLOCK_BYTES 256
 #define XMA_BLOCK_VALUES 128  // 16-bit values; stereo takes two per sample

@@ -2,8 +2,8 @@
 
 #include <guest.h>
 
-// Sockets, for guest programs in C. The first argument names the kind of caller and may be 0. A
-// failure returns -1; NetDll_WSAGetLastError tells why.
+// Sockets, for guest programs in C. The first argument is the kind of caller and may be 0. A
+// failure returns -1; NetDll_WSAGetLastError returns the reason.
 
 #define AF_INET 2
 #define SOCK_STREAM 1

@@ -17,7 +17,7 @@ namespace qel::codegen {
 struct Section {
   std::string name;
   u32 address = 0;
-  std::vector<u8> data;  // As it lies in guest memory: big-endian.
+  std::vector<u8> data;  // Big-endian, as in guest memory.
   bool executable = false;
 
   u32 size() const { return static_cast<u32>(data.size()); }
@@ -46,7 +46,7 @@ class BinaryView {
   const u8* readBytes(u32 address, std::size_t count) const;
   std::optional<u32> readWord(u32 address) const;
   bool isExecutable(u32 address) const;
-  // Whether the address lies where the thunks of the imports stand.
+  // Whether the address is in the range of the import thunks.
   bool isImportThunk(u32 address) const {
     return import_thunk_start <= address && address < import_range_end;
   }

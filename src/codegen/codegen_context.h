@@ -47,8 +47,7 @@ struct SaveRestoreHelpers {
   u32 savevmx_64 = 0;
 };
 
-// What code generation needs to know of the image, and the tables that the analysis fills on its
-// way.
+// The image's properties that code generation needs, and the tables that the analysis fills.
 struct ModuleImageInfo {
   std::string format;
   u64 base_address = 0;
@@ -59,8 +58,7 @@ struct ModuleImageInfo {
   std::unordered_map<u32, u32> known_data;  // Sizes of data inside code, by address or first word.
 };
 
-// The recompilation of one guest module: what is known of it and what it is to become. One thread
-// uses it.
+// The state of one guest module's recompilation. It is used by one thread.
 struct CodegenContext {
   CodegenContext() = default;
   CodegenContext(BinaryView view, RecompilerConfig recompiler_config)
@@ -75,7 +73,7 @@ struct CodegenContext {
   static std::expected<CodegenContext, Error> Create(const std::filesystem::path& config_path,
                                                      Runtime* runtime);
 
-  // Decodes the whole image anew.
+  // Decodes the whole image again.
   void buildInstructionTable() { instruction_table = std::make_unique<DecodedImage>(*binary_view); }
 
   FunctionGraph graph;

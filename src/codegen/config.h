@@ -15,7 +15,7 @@ namespace qel::codegen {
 
 // A function, or a chunk of one, that the configuration declares.
 struct FunctionConfig {
-  u32 size = 0;  // In bytes; 0 when `end` is given instead.
+  u32 size = 0;  // In bytes; 0 when `end` is set instead.
   u32 end = 0;   // Exclusive.
   std::string name;
   u32 parent = 0;  // Start of the function that this is a chunk of; 0 for a function of its own.
@@ -73,7 +73,7 @@ struct RecompilerConfig {
   u32 large_function_threshold = 0x100000;
   std::optional<bool> is_dll;
 
-  // Facts about the guest code, by guest address where nothing else is said.
+  // Facts about the guest code, by guest address unless noted.
   std::map<u32, FunctionConfig> functions;
   std::unordered_map<u32, JumpTable> switch_tables;  // By the address of the branch.
   std::unordered_map<u32, MidAsmHook> midasm_hooks;

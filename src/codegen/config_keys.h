@@ -9,9 +9,9 @@
 
 namespace qel::codegen {
 
-// Takes over what the table itself says, on top of earlier layers. A single value is replaced
-// unless the new one is empty or 0; tables and lists only grow, and replace entries of the same key
-// whole. Malformed entries are reported and left out. `source` names the file in messages.
+// Merges a table into the configuration of earlier layers. A scalar is replaced unless the new
+// value is empty or 0. Tables and lists are merged, and an entry replaces one of the same key as a
+// whole. Malformed entries are reported and skipped. `source` is the file's name for messages.
 void ApplyToml(const toml::table& table, RecompilerConfig& config, std::string_view source);
 
 // "FILE:LINE", for messages.

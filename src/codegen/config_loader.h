@@ -9,9 +9,9 @@
 
 #include "codegen/config.h"
 
-// Reading a module's configuration. It may come in layers: a table's `includes` name files that are
-// applied first, in their order and with their own includes, so what stands in the table itself has
-// the last word. Malformed entries are reported and left out.
+// Reads a module's configuration. It can have layers: the files in a table's `includes` are applied
+// first, in order and with their own includes, so the table itself has the highest priority.
+// Malformed entries are reported and skipped.
 namespace qel::codegen {
 
 struct ConfigValidation {
@@ -20,10 +20,9 @@ struct ConfigValidation {
   std::vector<std::string> errors;
 };
 
-// Both add to what the record holds and give false, with the reason logged, when it cannot be used.
+// Both merge into the record, and return false after logging why the configuration cannot be used.
 bool LoadRecompilerConfig(RecompilerConfig& config, const std::filesystem::path& path);
-// For a table inside another file, whose name is for messages; includes are looked up in the
-// folder.
+// For a table inside another file, whose name is for messages. Includes are relative to the folder.
 bool LoadRecompilerConfigTable(RecompilerConfig& config, const toml::table& table,
                                const std::filesystem::path& folder,
                                std::string_view source = "<inline>");

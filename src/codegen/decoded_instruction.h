@@ -20,9 +20,9 @@ struct DecodedInstruction {
   InstructionId id = InstructionId::kNone;
   // That of the encoding, also when the id is a simplified one.
   InstructionForm form = InstructionForm::kUnknown;
-  std::optional<u32> branch_target;  // Where a direct branch goes.
+  std::optional<u32> branch_target;  // The target of a direct branch.
 
-  // As the disassembler writes it, "unknown" for a word that is no instruction.
+  // The disassembly, or "unknown" for a word that is no instruction.
   std::string_view mnemonic() const;
 
   bool isBranch() const { return id >= InstructionId::kB && id <= InstructionId::kBcctrl; }

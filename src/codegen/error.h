@@ -12,17 +12,17 @@ namespace qel {
 struct Error {
   // The kinds of failure.
   enum Code {
-    kFailed = 1,      // An operation, on a file for the most part.
+    kFailed = 1,      // An operation failed, mostly on a file.
     kBadImage = 3,    // An image cannot be loaded or lacks its table of functions.
-    kBadInput = 8,    // What the user gave is missing, ambiguous or wrong.
-    kBadProject = 9,  // What was read does not fit together.
+    kBadInput = 8,    // The user's input is missing, ambiguous or wrong.
+    kBadProject = 9,  // The project's parts contradict each other.
     kNoImage = 10,
     kAborted = 12,  // Ends the program with an exit status of its own.
   };
 
-  int code = 0;  // 0 stands for none and is never returned.
+  int code = 0;  // 0 means success and is never returned.
   std::string message;
-  int detail = 0;  // A further number to show to the user; 0 when there is none.
+  int detail = 0;  // A further number for the user; 0 when there is none.
 
   std::string ToString() const {
     if (code == 0) return "Success";

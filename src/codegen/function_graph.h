@@ -13,9 +13,9 @@
 
 namespace qel::codegen {
 
-// Where a branch leads, seen from the function that contains it.
+// The kind of a branch target, relative to the function that contains the branch.
 enum class BranchTarget : u8 {
-  kLabel,     // A place inside the same function.
+  kLabel,     // An address inside the same function.
   kFunction,  // The entry of a function.
   kImport,
   kUnknown,

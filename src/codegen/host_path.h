@@ -4,9 +4,9 @@
 
 namespace qel::codegen {
 
-// The file or folder that a path in a manifest means. Manifests give paths in lower case, so where
-// nothing has exactly that name, one that differs only in the case of ASCII letters is taken. A
-// path that leads nowhere comes back as it is.
+// Resolves a path from a manifest to a host file or folder. Manifests contain paths in lower case,
+// so without an exact match one that differs only in the case of ASCII letters is used. A path
+// without any match is returned unchanged.
 std::filesystem::path ResolveHostPath(const std::filesystem::path& path);
 
 }  // namespace qel::codegen

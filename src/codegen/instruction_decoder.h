@@ -25,8 +25,8 @@ struct OpcodeInfo {
   InstructionCategory category = InstructionCategory::kInteger;
 };
 
-// The analysis's id of an instruction word, kNone for one that it does not know. Registers and
-// immediates take no part in the choice: `blr` is kBclr and `li` is kAddi.
+// The analysis's id of an instruction word, or kNone for an unknown one. Registers and immediates
+// are ignored: `blr` is kBclr and `li` is kAddi.
 InstructionId DecodeInstructionId(u32 word);
 
 OpcodeInfo GetOpcodeInfo(InstructionId id);

@@ -4,13 +4,13 @@
 
 namespace qel::codegen {
 
-// What an instruction is, for every part of the recompiler that acts on one.
+// The identity of an instruction, for all parts of the recompiler.
 //
-// The disassembler (opcode_table.h) gives the mnemonic that an emitter serves: `beq` is kBeq and
-// `li` is kLi. A record form (`add.`) has the id of the plain mnemonic, and all traps on one kind
-// of operand share an id. The analysis (instruction_decoder.h) knows only the numbered first half
-// and takes special forms for the general instruction: `beq` is kBc. Instructions that are listed
-// and that nothing acts on are kNone.
+// The disassembler (opcode_table.h) returns the mnemonic for which an emitter exists: `beq` is kBeq
+// and `li` is kLi. A record form (`add.`) has the id of the plain mnemonic, and all traps on one
+// kind of operand share an id. The analysis (instruction_decoder.h) uses only the numbered first
+// half, and maps special forms to the general instruction: `beq` is kBc. Listed instructions that
+// no part handles are kNone.
 // clang-format off
 enum class InstructionId : u16 {
   kNone = 0,

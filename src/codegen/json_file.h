@@ -14,7 +14,7 @@ nlohmann::json ReadJsonObject(const std::filesystem::path& path, std::string_vie
 // Whether the object was written in that version of its format.
 bool HasVersion(const nlohmann::json& object, int version);
 
-// Objects have their keys in order, so equal content gives equal text.
+// Keys are sorted, so equal content results in equal text.
 std::string ToJsonText(const nlohmann::json& object);
 
 }  // namespace qel::codegen

@@ -7,20 +7,19 @@
 
 namespace qel::codegen {
 
-// The table behind a computed branch of the guest, recognised by the analysis or given by the
-// configuration.
+// The jump table of a computed branch, detected by the analysis or defined in the configuration.
 struct JumpTable {
   static constexpr u8 kNoIndexRegister = 32;
 
   u32 bctr_address = 0;
-  u32 table_address = 0;  // 0 when the configuration gave the table.
-  // Holds the case number when the branch runs. Only the configuration names one: the analysis
-  // could guess wrong, so the address in the count register selects a detected table's case.
+  u32 table_address = 0;  // 0 for a table from the configuration.
+  // The register that holds the case number. Only the configuration sets it: the analysis could
+  // guess wrong, so a detected table's case is selected by the address in the count register.
   u8 index_register = 0;
   u8 entry_size = 0;         // In bytes; 0 like the table's address.
   std::vector<u32> targets;  // By case number; 0 marks an entry without a target.
-  // Where the code does not show the table's length: the entries behind `targets`, all of which
-  // lead out of the function. They belong to the table up to where another one begins.
+  // For a table of unknown length: the entries after `targets`, which all lead out of the function.
+  // They belong to the table up to the start of the next one.
   std::vector<u32> outside_targets;
 
   u32 entry_address(std::size_t number) const {

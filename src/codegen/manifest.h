@@ -13,7 +13,7 @@ namespace qel::codegen {
 
 struct ModuleEntry {
   RecompilerConfig config;
-  std::string guest_path;  // As NormalizeModuleGuestPath gives it; empty for the entry point.
+  std::string guest_path;  // In the form of NormalizeModuleGuestPath; empty for the entry point.
 };
 
 // A project as its manifest describes it: the game's executable, the guest libraries that it loads,
@@ -31,13 +31,13 @@ struct ManifestConfig {
   static std::optional<ManifestConfig> Load(const std::filesystem::path& path);
   // Tells a manifest from any other file, silently.
   static bool IsManifest(const std::filesystem::path& path);
-  // Records the version in the manifest and keeps all its other lines. A manifest that has it
-  // already is left alone, so that no build takes it for changed.
+  // Writes the version to the manifest and keeps all other lines. A manifest that contains it
+  // already is not rewritten, so that builds do not see a change.
   static bool WriteSdkVersionStamp(const std::filesystem::path& path, std::string_view version);
 };
 
-// The form in which the guest paths of a project's libraries are compared: as the runtime has it,
-// and relative to the folder in which the project keeps the game.
+// The canonical form of a library's guest path, for comparisons: normalised by the runtime, and
+// relative to the project's asset folder.
 std::string NormalizeModuleGuestPath(std::string_view guest_path, std::string_view project_name);
 
 // Replaces the manifest's text, or leaves the file as it was and returns a message for the user.

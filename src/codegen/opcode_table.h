@@ -15,7 +15,7 @@ namespace qel::codegen {
 enum class Operand : u8 {
   kNoOperand,
 
-  // General-purpose registers. RT also stands for RS. In RA0 register 0 means the value 0.
+  // General-purpose registers. RT is also used for RS. In RA0 register 0 means the value 0.
   RT, RA, RA0, RB,
   // Floating-point registers.
   FRT, FRA, FRB, FRC,

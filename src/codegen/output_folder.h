@@ -14,8 +14,8 @@ struct OutputChanges {
   std::vector<std::string> deleted;
 };
 
-// Collects a module's generated files in memory and brings them to the disk together, so a run that
-// fails on the way changes nothing.
+// Collects a module's generated files in memory and writes them together, so that a run that fails
+// earlier changes nothing.
 class OutputFolder {
  public:
   OutputFolder(std::filesystem::path folder, std::string project_name)
@@ -23,7 +23,7 @@ class OutputFolder {
 
   const std::filesystem::path& path() const { return folder_; }
 
-  // An empty text makes no file.
+  // An empty text creates no file.
   void Add(std::string name, std::string content);
 
   // Writes the files that differ from those on the disk and deletes generated files that were not

@@ -16,9 +16,9 @@ struct SizedFunction {
   u64 bytes = 0;  // Of its generated text.
 };
 
-// Which of a module's numbered source files holds which function. Functions keep their file from
-// run to run, so that a small change of the game or its configuration changes few files and little
-// is compiled anew.
+// Assigns functions to a module's numbered source files. Functions keep their file between runs, so
+// that a small change of the game or its configuration changes few files and causes little
+// recompilation.
 struct OutputPartition {
   // The partition of the last run, or a new one when there is none that can be used.
   static OutputPartition Load(const std::filesystem::path& path);

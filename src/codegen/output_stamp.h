@@ -9,8 +9,8 @@
 
 namespace qel::codegen {
 
-// Left in a module's output folder by a successful run, so that the next one can tell whether
-// anything has changed since.
+// Written to a module's output folder after a successful run, so that the next run can detect
+// changes.
 struct OutputStamp {
   static constexpr std::string_view kFileName = "codegen.stamp";
 

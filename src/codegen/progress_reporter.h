@@ -7,7 +7,7 @@
 
 namespace qel::codegen {
 
-// What a loaded image says about itself.
+// Header information of a loaded image.
 struct XexInfo {
   std::string_view name;  // The file's name.
   u32 title_id = 0;
@@ -19,7 +19,7 @@ struct XexInfo {
   u32 pe_timestamp = 0;  // Seconds since 1970; 0 when unknown.
 };
 
-// Hears how a run over a project goes on, on the thread that runs it.
+// Receives the progress of a run over a project, on the thread that executes the run.
 class ProgressReporter {
  public:
   virtual ~ProgressReporter() = default;

@@ -34,20 +34,20 @@ std::string ModuleNameFromPath(std::string_view file_path);
 // What follows the last separator of either kind.
 std::string FileNameOf(std::string_view path);
 
-// The executable and, of the guest libraries, those of the given names, or all when there are none.
-// They keep the order of the manifest. Fails for names that the manifest does not have, and when
-// two modules would write into one folder.
+// The executable, and the guest libraries with the given names, or all without any. They are in the
+// manifest's order. Fails for names that are not in the manifest, and when two modules have the
+// same output folder.
 std::expected<std::vector<ModuleTarget>, Error> SelectTargets(
     const ManifestConfig& manifest, std::span<const std::string> library_names);
 
-// The images of a project, read in as the game itself would load them.
+// The images of a project, loaded as the game itself would load them.
 struct LoadedModules {
-  std::unique_ptr<Runtime> runtime;          // Last to go, because the contexts refer to it.
+  std::unique_ptr<Runtime> runtime;          // Destroyed last, because the contexts refer to it.
   std::vector<CodegenContext> contexts;      // One for each target.
   std::vector<std::filesystem::path> files;  // The images themselves.
 };
 
-// Every image must lie in the game's folder. The reporter may be null.
+// Every image must be inside the game's folder. The reporter may be null.
 std::expected<LoadedModules, Error> LoadModules(const ManifestConfig& manifest,
                                                 std::span<const ModuleTarget> targets,
                                                 ProgressReporter* progress);

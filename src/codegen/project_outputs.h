@@ -15,9 +15,9 @@ class ProgressReporter;
 struct ManifestConfig;
 struct ModuleTarget;
 
-// Writes what the project has once, into the folder of its executable: for the build, the inputs
-// that must not change and a stamp to compare them with; and for a game with libraries of its own,
-// how the build makes them and how the runtime finds them.
+// Writes the files that exist once per project to the executable's output folder: for the build, a
+// dependency file and a stamp; and for a game with libraries of its own, their build targets and
+// the registry with which the runtime finds them.
 std::expected<void, Error> WriteProjectOutputs(const ManifestConfig& manifest,
                                                std::span<const ModuleTarget> targets,
                                                std::vector<std::filesystem::path> inputs,

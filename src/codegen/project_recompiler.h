@@ -18,10 +18,10 @@ class ProgressReporter;
 class ProjectRecompiler {
  public:
   struct Options {
-    std::vector<std::string> targets;  // Names of guest libraries; none means all.
-    bool force = false;  // Writes modules that the analysis found errors in, and all others too.
-    bool ignore_stamp = false;  // Writes modules that are up to date.
-    std::string sdk_version;    // Other versions write other code.
+    std::vector<std::string> targets;  // Names of guest libraries; empty means all.
+    bool force = false;                // Writes all modules, including those with analysis errors.
+    bool ignore_stamp = false;         // Writes modules that are up to date.
+    std::string sdk_version;           // Other versions write other code.
     ProgressReporter* progress = nullptr;
   };
 
@@ -30,8 +30,8 @@ class ProjectRecompiler {
   // Called once. A failure ends the run and leaves what was written before.
   std::expected<void, Error> Run(const Options& options);
 
-  // What Run has done, whatever its result. Files of modules are listed by their names, those of
-  // the whole project by their paths.
+  // The changes made by Run, even if it failed. Files of modules are listed by name, those of the
+  // whole project by path.
   const OutputChanges& changes() const { return changes_; }
   const std::vector<std::string>& up_to_date_modules() const { return up_to_date_modules_; }
 

@@ -14,8 +14,8 @@ namespace qel::chrono {
 using HundredNanoseconds = std::chrono::duration<i64, std::ratio<1, 10'000'000>>;
 
 // The host's clocks, and the guest's, which are derived from them: a tick counter at the console's
-// time base and a system time, both as fast as the time scalar says. System times are FILETIMEs:
-// 100 ns units since 1601-01-01 UTC.
+// frequency and a system time, both scaled by the time scalar. System times are FILETIMEs: 100 ns
+// units since 1601-01-01 UTC.
 //
 // Any thread may call anything here. Reading a guest clock takes no lock.
 class Clock {
@@ -84,7 +84,7 @@ struct NtSystemClock {
 using HostNtClock = detail::NtSystemClock<detail::Domain::kHost>;
 using GuestNtClock = detail::NtSystemClock<detail::Domain::kGuest>;
 
-// When the host's clock will stand where the guest's clock stands at `point`.
+// The host time at which the guest's clock will reach `point`.
 HostNtClock::time_point to_host(GuestNtClock::time_point point);
 
 }  // namespace qel::chrono

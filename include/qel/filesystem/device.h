@@ -12,8 +12,8 @@ namespace qel::filesystem {
 
 class VirtualFileSystem;
 
-// A source of files at one place of the guest's namespace. Its maker initialises it and hands it to
-// the file system; open files keep it alive after that has let go of it.
+// A device mounted in the guest's file namespace. Its creator initialises it and passes it to the
+// file system; open files keep it alive after it was unmounted.
 class Device : public std::enable_shared_from_this<Device> {
  public:
   virtual ~Device();
@@ -38,7 +38,7 @@ class Device : public std::enable_shared_from_this<Device> {
   virtual Entry* ResolvePath(std::string_view path);
   virtual void Dump(string::StringBuffer* buffer);
 
-  // What the guest is told about the volume.
+  // The volume information for the guest.
   virtual const std::string& name() const = 0;
   virtual u32 attributes() const = 0;
   virtual u32 component_name_max_length() const = 0;

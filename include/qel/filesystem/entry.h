@@ -26,16 +26,16 @@ inline constexpr u32 kAttributeReadOnly = 0x01;
 inline constexpr u32 kAttributeDirectory = 0x10;
 inline constexpr u32 kAttributeNormal = 0x80;
 
-// Whether an entry can have that name. No path leads to others, and on the host they would mean
-// another place.
+// Whether an entry can have that name. Other names cannot be addressed by a path, and could refer
+// to another folder on the host.
 bool is_entry_name(std::string_view name);
 
 // A file or folder of a device, as the guest sees it. Paths are UTF-8 with backslashes; names are
-// told apart without regard to ASCII case.
+// compared without regard to ASCII case.
 //
-// The device owns the root entry, a folder its children. The global critical region guards the
-// tree. An entry stays in memory until its device goes, even when it was deleted: open files may
-// still point to it.
+// The device owns the root entry, and a folder its children. The global critical region guards the
+// tree. Even a deleted entry stays in memory until its device is destroyed, because open files may
+// refer to it.
 class Entry {
  public:
   virtual ~Entry();
@@ -58,8 +58,8 @@ class Entry {
   bool is_directory() const { return attributes_ & kAttributeDirectory; }
   bool is_read_only() const;
 
-  // A mark for whoever closes the last file of this entry. The file system does not look at it, but
-  // takes it back when the file is overwritten.
+  // Marks the entry for deletion when its last file is closed, which is up to the code that closes
+  // it. The file system only clears the mark when the file is overwritten.
   bool delete_on_close() const { return delete_on_close_; }
   void set_delete_on_close(bool value) { delete_on_close_ = value; }
 
@@ -67,8 +67,8 @@ class Entry {
   Entry* GetChild(std::string_view name);
   // Walks down from this entry; the empty path is the entry itself.
   Entry* ResolvePath(std::string_view path);
-  // The next known child whose name matches, or null. `cursor` starts at 0 and survives deletions
-  // in between.
+  // The next known child whose name matches, or null. `cursor` starts at 0 and stays valid when
+  // entries are deleted in between.
   Entry* IterateChildren(const WildcardEngine& engine, u64* cursor);
 
   // Null when the device is read-only, the name is taken or impossible, or the device cannot create
@@ -78,8 +78,8 @@ class Entry {
   // shares deletion.
   bool Delete(Entry* child);
   bool Delete();
-  // Moves the entry to a guest path on the same device. Nothing may be there yet, except that
-  // `replace` lets a file go that nobody has open.
+  // Moves the entry to a guest path on the same device. The path must not exist, except that
+  // `replace` allows overwriting a file that is not open.
   X_STATUS Rename(const std::filesystem::path& destination, bool replace = false);
 
   void Dump(string::StringBuffer* buffer, int indent);
@@ -100,20 +100,20 @@ class Entry {
     return nullptr;
   }
 
-  // Reads the size anew from where the data lies. False when the entry is no longer there.
+  // Reads the size again from the storage. Returns false when the entry no longer exists.
   virtual bool update() { return true; }
 
-  // For devices that build their tree: appends a child and gives it back. The first of two equal
-  // names is the one that lookups find.
+  // For devices that build their tree: appends a child and returns it. Lookups find the first of
+  // two equal names.
   Entry* AddChild(std::unique_ptr<Entry> child);
 
  protected:
   Entry(Device* device, Entry* parent, std::string_view path);
 
   // The device's part of the operations above. They run inside the global critical region, after
-  // the general conditions were checked. The caller changes the tree. Only these two add what they
-  // find themselves: `EnsureListed`, called before anybody looks at the children, and
-  // `DiscoverChild`, asked for names that the tree lacks.
+  // the general conditions were checked. The caller changes the tree. Only two functions add
+  // entries themselves: `EnsureListed`, called before the children are accessed, and
+  // `DiscoverChild`, called for names that are not in the tree.
   virtual void EnsureListed() {}
   virtual void DiscoverChild(std::string_view /*name*/) {}
   [[nodiscard]] virtual std::unique_ptr<Entry> CreateEntryInternal(std::string_view /*name*/,

@@ -21,8 +21,8 @@ inline constexpr u32 kAccessAppendData = 0x4;
 inline constexpr u32 kAccessAnyWrite =
     kAccessGenericWrite | kAccessGenericAll | kAccessWriteData | kAccessAppendData;
 
-// An open file. It belongs to whoever opened it, who ends it with `Destroy`, and keeps its entry
-// and the device alive until then. Reads and writes name their position and may run on several
+// An open file. The code that opened it owns it and must call `Destroy`. It keeps its entry and the
+// device alive until then. Reads and writes have an explicit position and may run on several
 // threads at once.
 class File {
  public:

@@ -22,7 +22,7 @@ std::filesystem::path GetUserFolder();
 
 // Creates a file, or empties one that exists.
 [[nodiscard]] bool CreateEmptyFile(const std::filesystem::path& path);
-// Creates the folder that the path lies in, with all that are missing above it.
+// Creates the parent folder of the path, with all missing ancestors.
 [[nodiscard]] bool CreateParentFolder(const std::filesystem::path& path);
 
 // The whole file, or nothing if it cannot be read.
@@ -31,11 +31,11 @@ std::optional<std::string> ReadFileBytes(const std::filesystem::path& path);
 // Waits until a file's content, or a folder's list of entries, is on the disk. Logs a failure.
 [[nodiscard]] bool SyncToDisk(const std::filesystem::path& path);
 
-// Opens a host file as a C stream, or gives null. The caller closes it.
+// Opens a host file as a C stream, or returns null. The caller closes it.
 [[nodiscard]] FILE* OpenFile(const std::filesystem::path& path, const char* mode);
 bool Seek(FILE* file, i64 offset, int origin);
 i64 Tell(FILE* file);
-// Cuts or grows the file. A position beyond the new end moves there.
+// Truncates or extends the file. A position beyond the new end is moved there.
 bool TruncateStdioFile(FILE* file, u64 length);
 
 struct FileInfo {
@@ -43,7 +43,7 @@ struct FileInfo {
 
   Type type = Type::kFile;
   std::filesystem::path name;  // The last component,
-  std::filesystem::path path;  // and the folder it lies in.
+  std::filesystem::path path;  // and the folder that contains it.
   u64 total_size = 0;          // 0 for a folder.
   // In 100 ns since 1601.
   u64 create_timestamp = 0;
@@ -51,10 +51,10 @@ struct FileInfo {
   u64 write_timestamp = 0;
 };
 
-// What the host knows about a path. Links are followed.
+// The host's information about a path. Links are followed.
 bool GetInfo(const std::filesystem::path& path, FileInfo* out_info);
-// The entries of a folder, ordered by name without regard to ASCII case. `error` says whether they
-// are all.
+// The entries of a folder, sorted by name without regard to ASCII case. `error` is set when the
+// list is incomplete.
 std::vector<FileInfo> ListFiles(const std::filesystem::path& folder,
                                 std::error_code* error = nullptr);
 

@@ -11,7 +11,7 @@ struct ReplaceFailure {
   enum class Step { kCheckTarget, kOpenTemporary, kWriteTemporary, kRename };
 
   Step step = Step::kCheckTarget;
-  std::filesystem::path temporary;  // The file beside the target.
+  std::filesystem::path temporary;  // In the target's folder.
 
   // Whether nothing was written, because the target or the temporary file refused to be opened.
   bool is_open_failure() const { return step <= Step::kOpenTemporary; }

@@ -37,8 +37,8 @@ enum class FileAction : u32 {
 };
 
 // The guest's file namespace: devices mounted at paths such as "\Device\Harddisk0\Partition1", and
-// links such as "game:" that stand for the beginning of a path. Of several devices or links that
-// fit, the one registered first wins.
+// symbolic links such as "game:", which replace the beginning of a path. If several devices or
+// links match, the one registered first is used.
 //
 // Any thread may call it. The global critical region guards the tables and the trees of all
 // devices.
@@ -54,10 +54,10 @@ class VirtualFileSystem {
   // Unmounts a device. It is destroyed now or with the last file that is open on it.
   bool UnregisterDevice(std::string_view mount_path);
 
-  // A link that exists keeps its target.
+  // An existing link keeps its target.
   bool RegisterSymbolicLink(std::string_view link, std::string_view target);
   bool UnregisterSymbolicLink(std::string_view link);
-  // The target of the link that `path` begins with.
+  // The target of the link at the beginning of `path`.
   bool FindSymbolicLink(std::string_view path, std::string& target) const;
 
   Entry* ResolvePath(std::string_view path);

@@ -33,7 +33,7 @@ class WildcardRule {
  public:
   WildcardRule(std::string_view text, const WildcardFlags& flags);
 
-  // Tests the lower-case name from *offset on, and moves *offset behind what the rule took.
+  // Tests the lower-case name from *offset on, and moves *offset after the matched part.
   bool Check(std::string_view name, std::size_t* offset) const;
 
  private:

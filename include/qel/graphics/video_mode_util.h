@@ -10,8 +10,8 @@ namespace qel::graphics::video_mode_util {
 // The outputs change only when it is one.
 bool TryParseResolutionPreset(std::string_view text, i32& width, i32& height);
 
-// The size of picture that the settings ask for: that of the preset, else the window's, else the
-// video mode's. False when none makes sense.
+// The configured picture size: that of the preset, else the window's, else the video mode's.
+// Returns false when none is valid.
 bool ResolveConfiguredSize(i32& width, i32& height);
 
 }  // namespace qel::graphics::video_mode_util

@@ -55,7 +55,7 @@ class InputDriver {
   void set_is_active_callback(std::function<bool()> callback) { is_active_ = std::move(callback); }
   bool is_active() const { return !is_active_ || is_active_(); }
 
-  // The window given to the constructor, which may be null.
+  // The window passed to the constructor, which may be null.
   ui::Window* window() const { return window_; }
   size_t window_z_order() const { return window_z_order_; }
 

@@ -115,8 +115,8 @@ class InputSystem : public system::IInputSystem {
   std::vector<const Device*> user_devices_;
 };
 
-// Has the driver that `input_backend` selects, the keyboard and mouse, and a neutral device that
-// keeps user 0 connected. In tool mode it has only the last.
+// Contains the driver that `input_backend` selects, the keyboard and mouse, and a neutral device
+// that keeps user 0 connected. In tool mode it contains only the neutral device.
 std::unique_ptr<InputSystem> CreateDefaultInputSystem(bool tool_mode);
 
 }  // namespace qel::input

@@ -27,21 +27,21 @@ struct HeapDiagnostics {
   u64 oom_count;
 };
 
-// Where recompiled code allocates when its own heap routines were redirected to the runtime. There
-// is one heap for the process. It hands out guest memory from segments, which it takes from the
-// guest's virtual memory as it needs them and keeps until the process ends.
+// The allocator for recompiled code whose own heap routines are redirected to the runtime. There is
+// one heap per process. It allocates segments from the guest's virtual memory on demand and keeps
+// them until the process ends.
 //
-// Any thread may call it and free any block. Guest memory is touched under locks, which is safe
-// because nobody watches this part of it.
+// Any thread may call it and free any block. Guest memory is accessed under locks, which is safe
+// because this part of it is never watched.
 class QelHeap {
  public:
-  // Begins anew with one segment. Blocks from before are forgotten.
+  // Starts again with one segment. Earlier blocks become invalid.
   bool Init(u32 size_bytes, memory::Memory* memory);
 
   // The guest address of a block, or 0. A size of 0 counts as 1.
   [[nodiscard]] u32 Alloc(u32 size, bool zero);
   void Free(u32 guest_address);
-  // The size that was asked for, or 0xFFFFFFFF when there is no such block.
+  // The requested size, or 0xFFFFFFFF when there is no such block.
   u32 Size(u32 guest_address);
   // Gives 0, and leaves the block as it was, when there is no room. `zero` clears what was added.
   u32 Realloc(u32 guest_address, u32 size, bool zero);
@@ -93,7 +93,7 @@ class QelHeap {
   // Whether the thread's cache has taken the block.
   bool FreeCached(BlockHeader* header);
 
-  // These want the heap's lock. It comes before that of a cache.
+  // These require the heap's lock, which is taken before that of a cache.
   [[nodiscard]] u32 AllocLocked(u32 size);
   [[nodiscard]] void* AllocFromSegmentsLocked(std::size_t amount);
   u32 ReallocLocked(u32 guest_address, u32 size, u32* old_size);
@@ -104,7 +104,7 @@ class QelHeap {
 
   std::span<const HeapSegment> segments() const;
   const HeapSegment* FindSegmentByGuest(u32 guest_address) const;
-  // The block's header, or null when no block begins there.
+  // The block's header, or null when there is no block at that address.
   BlockHeader* FindBlock(u32 guest_address) const;
 
   u8* GuestToHost(u32 guest_address) const { return membase_ + guest_address; }
@@ -124,7 +124,7 @@ class QelHeap {
 extern QelHeap g_heap;
 QelHeap& GetHeap();
 
-// Starts the heap. The game's application does it when the game's image says that it needs one.
+// Creates the heap. The game's application calls it when the image's description requests a heap.
 bool InitHeap(u32 size_mb, memory::Memory* memory);
 
 }  // namespace qel::kernel::crt

@@ -23,7 +23,7 @@ static_assert(sizeof(X_VIDEO_MODE) == 48);
 
 namespace qel::kernel::xboxkrnl {
 
-// As the settings say now.
+// The mode that follows from the current settings.
 void VdQueryVideoMode(system::X_VIDEO_MODE* mode);
 
 }  // namespace qel::kernel::xboxkrnl

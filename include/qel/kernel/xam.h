@@ -2,7 +2,7 @@
 
 #include <qel/types.h>
 
-// What host code may ask of the system library.
+// Functions of the system library for host code.
 namespace qel::kernel::xam {
 
 // Returns the handle of a new listener. `mask` has one bit for each area of notifications.

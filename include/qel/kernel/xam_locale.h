@@ -18,8 +18,8 @@ u8 plXamGetCountryFromOnlineCountry(u8 online_country);
 u8 plXamGetOnlineCountryFromLocale(u8 locale);
 u8 plXamGetLanguageFromOnlineLanguage(u8 online_language);
 
-// The locale of `user_country`. A title that knows only the ids up to these limits gets the default
-// of the game region for anything newer.
+// The locale of `user_country`. A title that supports only ids up to these limits gets the default
+// of the game region for newer ones.
 u8 plXamGetLocaleEx(u8 max_country, u8 max_locale);
 u8 plXamGetLocale();
 

@@ -9,22 +9,23 @@
 
 namespace qel::memory {
 
-// Memory that is handed out by moving an offset and given back all at once. It comes in chunks of
-// one size, which are kept for reuse; a single request must be smaller than a chunk.
+// A bump allocator whose memory is released all at once. It consists of chunks of one size, which
+// are kept for reuse; a single request must be smaller than a chunk.
 class Arena {
  public:
   explicit Arena(std::size_t chunk_size) : chunk_size_(chunk_size) {}
 
   // `align` is a power of two up to 16.
   [[nodiscard]] void* Alloc(std::size_t size, std::size_t align);
-  // Takes everything back; the memory is handed out anew.
+  // Releases all allocations; their memory is reused.
   void Reset();
   // Takes back the last `size` bytes of the current chunk.
   void Rewind(std::size_t size);
-  // Makes the use of memory that was taken back, or never written, stand out.
+  // Fills all memory with a pattern that makes the use of released or uninitialised memory visible.
   void DebugFill();
 
-  // The used bytes of all chunks in order: in a block that the caller frees, or in `dest`.
+  // Copies the used bytes of all chunks in order: to a new block that the caller frees, or to
+  // `dest`.
   void* CloneContents() const;
   void CloneContents(void* dest, std::size_t dest_length) const;
 
@@ -42,7 +43,7 @@ class Arena {
 
   const std::size_t chunk_size_;
   std::vector<Chunk> chunks_;
-  std::size_t active_ = 0;  // Chunks behind this one are free.
+  std::size_t active_ = 0;  // The chunks after this one are free.
 };
 
 }  // namespace qel::memory

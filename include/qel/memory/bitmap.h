@@ -30,7 +30,7 @@ class BitMap {
   const std::vector<u64>& data() const { return words_; }
 
  private:
-  // A set bit is a free number; the top bit of a word stands for its lowest number.
+  // A set bit is a free number; the most significant bit of a word is its lowest number.
   std::vector<u64> words_;
 };
 

@@ -9,8 +9,7 @@
 #include <string>
 #include <type_traits>
 
-// The guest is big-endian and the host little-endian. Whatever crosses between them goes through
-// here.
+// Conversions between the big-endian guest and the little-endian host.
 namespace qel {
 
 template <typename T>
@@ -28,9 +27,9 @@ constexpr T byte_swap(T value) {
   }
 }
 
-// A number as it lies in guest memory or in a file: big-endian, or little-endian when the second
-// argument is false. It reads and writes like a plain T, is as large as one, and may be overlaid on
-// raw bytes.
+// A number in the byte order of guest memory or a file: big-endian, or little-endian when the
+// second argument is false. It converts to and from a plain T, has the same size, and may be
+// overlaid on raw bytes.
 template <typename T, bool kBigEndian = true>
 class endian_store {
  public:
@@ -98,7 +97,7 @@ void copy_and_swap_32_unaligned(void* dest, const void* source, std::size_t coun
 void copy_and_swap_64_unaligned(void* dest, const void* source, std::size_t count);
 void copy_and_swap_16_in_32_unaligned(void* dest, const void* source, std::size_t count);
 
-// For callers whose pointers lie on 16-byte boundaries. Processors no longer reward the promise.
+// For pointers with an alignment of 16 bytes. On current processors this has no advantage.
 inline void copy_and_swap_16_aligned(void* dest, const void* source, std::size_t count) {
   copy_and_swap_16_unaligned(dest, source, count);
 }

@@ -8,17 +8,16 @@
 
 namespace qel::memory {
 
-// A view of a host file's bytes. This base is a plain window on bytes that somebody else owns;
-// `Open` gives one that owns its mapping. Views are not locked: nobody may read one while it is
-// remapped or closed.
+// A view of a host file's bytes. The base class does not own the bytes; `Open` returns a view that
+// owns its mapping. There is no lock: a view must not be read while it is remapped or closed.
 class MappedMemory {
  public:
   enum class Mode { kRead, kReadWrite };
 
-  // Maps `length` bytes from `offset` on, or all that follows when `length` is 0. The view begins
-  // at the allocation unit in which `offset` lies, so `data` is up to one unit before it and `size`
-  // counts from there. A file for writing grows to hold the range; otherwise a range past the end
-  // fails, as an empty one does.
+  // Maps `length` bytes from `offset` on, or the rest of the file when `length` is 0. The view
+  // begins at the allocation unit that contains `offset`, so `data` is up to one unit before it and
+  // `size` counts from there. A file opened for writing is extended to the end of the range;
+  // otherwise a range past the end fails, as an empty one does.
   [[nodiscard]] static std::unique_ptr<MappedMemory> Open(const std::filesystem::path& path,
                                                           Mode mode, std::size_t offset = 0,
                                                           std::size_t length = 0);
@@ -47,11 +46,11 @@ class MappedMemory {
   u64 size_;
 };
 
-// Hands out memory that ends up in files: "base.0", "base.1" and so on, each as large as one chunk.
-// The memory stays valid until the writer goes; the files remain. All operations are locked.
+// Allocates memory that is saved to files: "base.0", "base.1" and so on, one for each chunk. The
+// memory stays valid until the writer is destroyed; the files remain. All operations are locked.
 class ChunkedMappedMemoryWriter {
  public:
-  // The chunk size is rounded up to whole allocation units. With `low_address_space` all chunks lie
+  // The chunk size is rounded up to whole allocation units. With `low_address_space` all chunks are
   // below 4 GB.
   [[nodiscard]] static std::unique_ptr<ChunkedMappedMemoryWriter> Open(
       const std::filesystem::path& path, std::size_t chunk_size, bool low_address_space = false);
@@ -59,8 +58,7 @@ class ChunkedMappedMemoryWriter {
 
   // Null when the length exceeds a chunk or the host refuses the next file.
   virtual u8* Allocate(std::size_t length) = 0;
-  // Writes everything handed out so far, or only what is new since the last `FlushNew`, to the
-  // files.
+  // Writes all allocated memory to the files, or only the allocations since the last `FlushNew`.
   virtual void Flush() = 0;
   virtual void FlushNew() = 0;
 };

@@ -7,10 +7,10 @@
 
 // Host virtual memory: reservations, and views of shared sections at fixed addresses.
 //
-// A page is usable once it is committed. Committing belongs to the section: a page committed
-// through one view is committed in all of them, while each view keeps a protection of its own.
-// Every function works on whole pages, may be called from any thread and from a fault handler, and
-// knows only memory that it mapped itself.
+// A page is usable once it is committed. The commit state belongs to the section: a page committed
+// through one view is committed in all of them, while each view has its own protection. Every
+// function operates on whole pages, may be called from any thread and from a fault handler, and
+// only handles memory mapped through this interface.
 namespace qel::memory {
 
 enum class PageAccess : u32 {
@@ -32,16 +32,16 @@ std::size_t allocation_granularity();
 [[nodiscard]] void* AllocFixed(void* base, std::size_t length, AllocationType type,
                                PageAccess access);
 
-// Releases the whole reservation that begins at `base`, or decommits pages of one. Views refuse
-// both.
+// Releases the whole reservation that begins at `base`, or decommits some of its pages. Fails for
+// views.
 bool DeallocFixed(void* base, std::size_t length, DeallocationType type);
 
 // Fails on pages that are not committed, and when the host runs out of mappings.
 bool Protect(void* base, std::size_t length, PageAccess access,
              PageAccess* out_old_access = nullptr);
 
-// The protection of the page that holds `base`, and, when asked for, how many bytes from that
-// page's start on have the same. False outside the memory known here.
+// The protection of the page that contains `base`, and optionally the number of bytes from that
+// page's start with the same protection. Returns false for memory that was not mapped here.
 bool QueryProtect(const void* base, PageAccess* out_access, std::size_t* out_length = nullptr);
 
 using FileMappingHandle = int;
@@ -52,8 +52,7 @@ inline constexpr FileMappingHandle kInvalidFileMapping = -1;
 FileMappingHandle CreateFileMappingHandle(const std::string& name, std::size_t length, bool commit);
 void CloseFileMappingHandle(FileMappingHandle handle);
 
-// Maps a piece of the section exactly at `base_address`, or gives null and leaves what is there
-// alone.
+// Maps a part of the section exactly at `base_address`. Returns null when that range is in use.
 void* MapFileView(FileMappingHandle handle, void* base_address, std::size_t length,
                   PageAccess access, std::size_t file_offset);
 bool UnmapFileView(void* base_address);

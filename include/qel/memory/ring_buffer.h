@@ -6,12 +6,12 @@
 
 namespace qel::memory {
 
-// Two offsets that chase each other round a buffer owned by somebody else. It does not know how
-// full it is: whoever sets the offsets never reads more than was written, and synchronises them
-// between a reader and a writer.
+// The read and write offsets of a ring buffer that another object owns. It does not track the fill
+// level: the caller must never read more than was written, and synchronises the offsets between a
+// reader and a writer.
 class RingBuffer {
  public:
-  // What lies ahead of the reader, in two pieces when it passes the end of the buffer.
+  // The data at the read offset, in two pieces when it wraps around the end of the buffer.
   struct ReadRange {
     const u8* first = nullptr;
     const u8* second = nullptr;

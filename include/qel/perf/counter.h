@@ -4,8 +4,8 @@
 
 #include <string>
 
-// Counters that the whole process shares. Any thread updates them without a lock; whoever ends the
-// guest's frame freezes them into a snapshot, which the debug overlay shows and the CSV log keeps.
+// Process-wide counters. Any thread updates them without a lock. At the end of the guest's frame
+// they are copied to a snapshot, which the debug overlay shows and the CSV log records.
 namespace qel::perf {
 
 enum class CounterId : u16 {
@@ -19,7 +19,7 @@ enum class CounterId : u16 {
   kBufferQueueDepth,
   kFunctionsDispatched,
   kInterruptDispatches,
-  kActiveThreads,  // A gauge: keeps its value over the end of a frame.
+  kActiveThreads,  // A gauge: not reset at the end of a frame.
   kApcQueueDepth,
   kCriticalRegionContentions,  // A gauge.
   kTextureCacheHits,
@@ -37,7 +37,7 @@ i64 GetSnapshotCounter(CounterId id);
 
 // Sets everything to 0.
 void Init();
-// Ends a frame: takes the snapshot, and lets all but the gauges begin at 0 again.
+// Ends a frame: takes the snapshot, and resets all counters but the gauges.
 void ResetFrameCounters();
 
 // The CSV log gets a line for each frame. These three are called by one thread at a time. The empty

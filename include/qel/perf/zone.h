@@ -15,8 +15,8 @@
 #define QEL_PROFILE_FRAME() static_cast<void>(0)
 #endif
 
-// QEL_PROFILE_FIBER(name) says that the thread goes on as the fiber of that name, which must stay
-// valid; null stands for the thread itself. For this Tracy must have been built with TRACY_FIBERS.
+// QEL_PROFILE_FIBER(name) tells the profiler that the thread now runs the fiber of that name, which
+// must stay valid; null means the thread itself. This requires a Tracy built with TRACY_FIBERS.
 #if defined(QEL_HAS_TRACY) && defined(TRACY_FIBERS)
 #define QEL_PROFILE_FIBER(name)                 \
   do {                                          \

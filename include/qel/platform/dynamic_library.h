@@ -4,7 +4,7 @@
 
 namespace qel::platform {
 
-// A shared library of the host, unloaded when its owner goes.
+// A shared library of the host, unloaded by the destructor.
 class DynamicLibrary {
  public:
   DynamicLibrary() = default;
@@ -12,8 +12,8 @@ class DynamicLibrary {
   DynamicLibrary(DynamicLibrary&& other) noexcept;
   DynamicLibrary& operator=(DynamicLibrary&& other) noexcept;
 
-  // Unloads the library held and loads another. A bare name is looked for beside the program first,
-  // also as NAME.so and libNAME.so, then where the system looks.
+  // Loads another library in place of the current one. A bare name is first searched for in the
+  // program's folder, also as NAME.so and libNAME.so, then in the system's search path.
   [[nodiscard]] bool Load(const std::filesystem::path& path);
   void Close();
 

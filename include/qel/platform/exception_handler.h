@@ -21,8 +21,8 @@ struct HostThreadContext {
   HostVector xmm_registers[16];
 };
 
-// A fault as a handler sees it. Only rip, eflags and the registers asked for by a Modify function
-// reach the thread when it resumes.
+// A fault. Only rip, eflags and the registers requested by a Modify function are written back when
+// the thread resumes.
 class Exception {
  public:
   enum class Code { kInvalidException, kAccessViolation, kIllegalInstruction };
@@ -50,7 +50,7 @@ class Exception {
     return access_violation_operation_;
   }
 
-  // A handler that cannot repair a fault but knows what it means describes it and returns false.
+  // A handler that cannot repair a fault but can explain it sets a description and returns false.
   const std::string& description() const { return description_; }
   void set_description(std::string description) { description_ = std::move(description); }
 
@@ -76,11 +76,10 @@ class Exception {
 };
 
 // The process's fault handlers, at most eight. They run on the faulting thread, in the order of
-// their installation, until one returns true; the thread then resumes. A fault that none of them
-// takes enters the innermost SEH_TRY if it happened in guest code. Otherwise it ends the program
-// with its description, or without one goes on to whoever handled faults before. Handlers may lock,
-// allocate and fault again, because runtime code never touches guest memory while it holds a lock
-// that they need.
+// their installation, until one returns true; the thread then resumes. An unhandled fault in guest
+// code enters the innermost SEH_TRY. Otherwise it ends the program with its description, or without
+// one is passed to the previously installed signal handler. Handlers may lock, allocate and fault
+// again, because runtime code never touches guest memory while it holds a lock that they need.
 //
 // Install and Uninstall are for set-up and shutdown and are not locked.
 class ExceptionHandler {

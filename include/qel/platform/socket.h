@@ -6,9 +6,9 @@
 #include <optional>
 #include <span>
 
-// The host's sockets in the guest's terms: levels, options, commands and flags have the console's
-// numbers. Addresses are the host's, which differ from the guest's only in the byte order of the
-// family. Buffers may lie in guest memory. Everything gives -1 when it fails.
+// The host's sockets with the console's numbers for levels, options, commands and flags. Addresses
+// are the host's, which differ from the guest's only in the byte order of the family. Buffers may
+// be in guest memory. All functions return -1 on failure.
 namespace qel::net {
 
 // Some of the guest's error numbers.
@@ -27,12 +27,12 @@ std::optional<u32> parse_ipv4_address(const char* text);
 
 i64 socket_open(u32 family, u32 type, u32 protocol);
 int socket_close(i64 socket);
-// Closes the socket for all threads, also for those that wait in a call with it. The number stays
-// taken until socket_close, so that none of them meets somebody else's file behind it.
+// Closes the socket for all threads, including those blocked in a call on it. The descriptor stays
+// allocated until socket_close, so that none of them can access another file that reuses it.
 int socket_disconnect(i64 socket);
 
-// 0x8004667E makes the socket non-blocking when the word at `argument` is not 0, 0x4004667F stores
-// there how many bytes wait to be read, in the host's byte order.
+// 0x8004667E makes the socket non-blocking when the word at `argument` is not 0. 0x4004667F stores
+// the number of readable bytes there, in the host's byte order.
 int socket_ioctl(i64 socket, u32 command, u8* argument);
 // The value is the guest's, in its byte order.
 int socket_set_option(i64 socket, u32 level, u32 option, std::span<const u8> value);
@@ -40,8 +40,8 @@ int socket_set_option(i64 socket, u32 level, u32 option, std::span<const u8> val
 int socket_bind(i64 socket, const void* address, u32 address_length);
 int socket_connect(i64 socket, const void* address, u32 address_length);
 int socket_listen(i64 socket, int backlog);
-// `address_length` says how much room there is, and then how long the address is. The new socket
-// is non-blocking if the listening one is.
+// `address_length` is the buffer's size, and receives the length of the address. The new socket is
+// non-blocking if the listening one is.
 i64 socket_accept(i64 socket, void* address, u32* address_length);
 int socket_shutdown(i64 socket, int how);
 

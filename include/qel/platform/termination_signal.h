@@ -5,8 +5,8 @@
 
 namespace qel::platform {
 
-// While it exists, the callback runs when the user or the system asks the program to end, on a
-// thread of its own. Who asks a second time ends the program at once. There is one at a time.
+// During its lifetime the callback runs, on a thread of its own, when the user or the system asks
+// the program to end. A second request ends the program at once. Only one instance may exist.
 class TerminationSignal {
  public:
   explicit TerminationSignal(std::function<void()> callback);

@@ -96,8 +96,8 @@ struct CRRegister {
     eq = !(lt | gt | so);
   }
 
-  // The result of a vector comparison: `lt` says that it held everywhere, `eq` that it held
-  // nowhere.
+  // The result of a vector comparison: `lt` is set when it is true for all elements, `eq` when it
+  // is true for none.
   void setFromMask(simde__m128 mask, int all) { SetFromBits(simde_mm_movemask_ps(mask), all); }
   void setFromMask(simde__m128i mask, int all) { SetFromBits(simde_mm_movemask_epi8(mask), all); }
 
@@ -110,10 +110,11 @@ struct CRRegister {
   }
 };
 
-// The guest's floating-point status and control. Rounding and the treatment of denormals are real:
-// they live in the host's control word. Scalar code keeps denormals and vector code flushes them,
-// so generated code switches between the two. While guest code runs, `csr` has the host's guest
-// bits: whoever gives a thread other registers sets one by the other.
+// The guest's floating-point status and control register. Rounding mode and denormal handling are
+// applied to the host's control word. Scalar code preserves denormals and vector code flushes them,
+// so generated code switches between the two. While guest code runs, `csr` equals the guest bits in
+// the host's control word, so code that binds another register context to a thread must synchronise
+// them.
 struct FPSCRRegister {
   static constexpr u32 kRoundingMask = 0x6000;
   static constexpr u32 kFlushMask = 0x8040;  // results to zero, operands to zero
@@ -150,8 +151,8 @@ struct FPSCRRegister {
     setcsr(csr);
   }
 
-  // Generated code asks for a mode in every loop. `csr` answers, which costs no more than a test of
-  // memory; the host is asked only when the mode has to change.
+  // Generated code requests a mode in every loop. `csr` caches the mode, so this is only a memory
+  // test; the host's control word is accessed only for a change.
   void enableFlushMode() {
     if ((csr & kFlushMask) == kFlushMask) [[likely]]
       return;
@@ -165,7 +166,7 @@ struct FPSCRRegister {
     disableFlushModeUnconditional();
   }
 
-  // For a change that is known to be needed, in code where `csr` is already up to date.
+  // For a change that is known to be necessary, in code where `csr` is up to date.
   void enableFlushModeUnconditional() {
     csr |= kFlushMask;
     setcsr(csr);
@@ -185,7 +186,7 @@ struct FPSCRRegister {
 using PPCCRRegister = qel::ppc::CRRegister;
 using PPCFPSCRRegister = qel::ppc::FPSCRRegister;
 
-// r3 comes first: it carries the first argument and every result.
+// r3 is first, because it holds the first argument and every result.
 struct alignas(64) PPCContext {
   PPCRegister r3, r0, r1, r2, r4, r5, r6, r7, r8, r9, r10, r11, r12, r13, r14, r15;
   PPCRegister r16, r17, r18, r19, r20, r21, r22, r23, r24, r25, r26, r27, r28, r29, r30, r31;
@@ -197,7 +198,7 @@ struct alignas(64) PPCContext {
   u32 msr;
   PPCCRRegister cr0, cr1, cr2, cr3, cr4, cr5, cr6, cr7;
   PPCFPSCRRegister fpscr;
-  // Where the last indirect call went that its module's table did not answer.
+  // The target of the last indirect call that was not in its module's table.
   u32 last_indirect_target;
   PPCRegister f0, f1, f2, f3, f4, f5, f6, f7, f8, f9, f10, f11, f12, f13, f14, f15;
   PPCRegister f16, f17, f18, f19, f20, f21, f22, f23, f24, f25, f26, f27, f28, f29, f30, f31;

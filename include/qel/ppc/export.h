@@ -78,17 +78,16 @@ class MappedPtr {
 
 namespace ppc {
 
-// Where the guest's compiler puts the arguments of a call. Integers and pointers are counted apart
-// from floating-point numbers.
+// The argument positions of the guest's calling convention. Integers and pointers are counted
+// separately from floating-point numbers.
 struct ArgTranslator {
   static constexpr PPCRegister PPCContext::* kIntegerRegisters[] = {
       &PPCContext::r3, &PPCContext::r4, &PPCContext::r5, &PPCContext::r6,
       &PPCContext::r7, &PPCContext::r8, &PPCContext::r9, &PPCContext::r10};
-  // Further integers lie in slots of eight bytes, this far above the stack pointer.
+  // Further integers are passed in slots of eight bytes, at this offset from the stack pointer.
   static constexpr u32 kStackArguments = 0x50;
 
-  // The word is the lower part of the register or slot. What lies above an argument's own bytes is
-  // left over from earlier work.
+  // The low word of the register or slot. The bytes above a shorter argument are undefined.
   template <typename Word = u64>
   static Word GetIntegerArgumentValue(const PPCContext& ctx, u8* base, u64 index) {
     if (index < std::size(kIntegerRegisters)) {
@@ -119,7 +118,7 @@ struct ArgTranslator {
       using Pointer = typename T::element_type*;
       return {GetValue<Pointer>(ctx, base, index), GetIntegerArgumentValue<u32>(ctx, base, index)};
     } else if constexpr (std::constructible_from<T, const PPCContext&, u8*, u64>) {
-      // It takes what it wants from here on.
+      // Its constructor reads its arguments from this index on.
       return T(ctx, base, index);
     } else {
       using Word = std::conditional_t<sizeof(T) == sizeof(u64), u64, u32>;
@@ -130,7 +129,7 @@ struct ArgTranslator {
 
 namespace detail {
 
-// For each parameter, how many of its kind come before it.
+// For each parameter, the number of preceding parameters of its kind.
 template <typename... Args>
 consteval std::array<u64, sizeof...(Args)> ArgumentIndices() {
   u64 integers = 0;
@@ -157,8 +156,8 @@ consteval std::index_sequence_for<Args...> ParameterSequence(Result (*)(Args...)
 
 }  // namespace detail
 
-// Calls a typed function with the arguments that the guest's registers and stack hold, and puts its
-// result where the guest looks for it.
+// Calls a typed function with the arguments from the guest's registers and stack, and returns its
+// result in the guest's register.
 template <auto Function>
 void HostToGuestFunction(PPCContext& ctx, u8* base) {
   detail::CallWithArguments<Function>(ctx, base, Function, detail::ParameterSequence(Function));
@@ -198,8 +197,7 @@ void LogStub(const char* name, u32 result);
   }                                                            \
   QEL_REGISTER_EXPORT_(name)
 
-// An export that only says that it was called. The guest finds in r3 what it left there, or the
-// given result.
+// An export that only logs its call. r3 keeps its value, or receives the given result.
 #define QEL_EXPORT_STUB(name)                     \
   QEL_EXTERN(__imp__##name) {                     \
     const ::qel::thread::HostCodeScope host_code; \

@@ -86,8 +86,8 @@ inline simde__m128 simde_mm_cvtepu32_ps_(simde__m128i x) {
 
 // ---- Permutation
 
-// Each control byte picks one of the 32 guest bytes of `a` and `b`: its low four bits say which,
-// counted from the guest's end, and the next bit picks the register.
+// Each control byte selects one of the 32 guest bytes of `a` and `b`: its low four bits are the
+// index, in guest order, and the next bit selects the register.
 inline simde__m128i simde_mm_perm_epi8_(simde__m128i a, simde__m128i b, simde__m128i control) {
   const simde__m128i index = simde_mm_andnot_si128(control, simde_mm_set1_epi8(15));
   const simde__m128i from_b = simde_mm_slli_epi16(control, 3);
@@ -99,7 +99,8 @@ inline simde__m128i simde_mm_perm_epi8_(simde__m128i a, simde__m128i b, simde__m
 
 namespace detail {
 
-// 1 << n for n from 0 to 7; a byte shuffle through it gives 0 for 8 to 15 and for negative numbers.
+// 1 << n for n from 0 to 7. As the table of a byte shuffle it yields 0 for 8 to 15 and for negative
+// numbers.
 inline simde__m128i BytePowers() {
   return simde_mm_setr_epi8(1, 2, 4, 8, 16, 32, 64, SCHAR_MIN, 0, 0, 0, 0, 0, 0, 0, 0);
 }
@@ -144,7 +145,7 @@ inline simde__m128i simde_mm_srav_epi16(simde__m128i a, simde__m128i counts) {
   return simde_mm_xor_si128(simde_mm_srlv_epi16(simde_mm_xor_si128(a, sign), counts), sign);
 }
 
-// ---- Shifts of the whole register; the count stands in the last guest byte of `b`
+// ---- Shifts of the whole register; the count is in the last guest byte of `b`
 
 // By 0 to 7 bits: the low three bits of the count.
 inline simde__m128i simde_mm_vsl(simde__m128i a, simde__m128i b) {
@@ -174,8 +175,8 @@ inline simde__m128i BytePositions() {
 
 }  // namespace detail
 
-// By 0 to 15 bytes: the next four bits of the count. Bytes from outside have a shuffle index with
-// the top bit set, which gives 0.
+// By 0 to 15 bytes: the next four bits of the count. For bytes outside the register the shuffle
+// index has its top bit set, which yields 0.
 inline simde__m128i simde_mm_vslo(simde__m128i a, simde__m128i b) {
   return simde_mm_shuffle_epi8(
       a, simde_mm_sub_epi8(detail::BytePositions(), detail::ByteShiftCount(b)));
@@ -230,8 +231,8 @@ inline constexpr auto& VectorMaskR = qel::ppc::detail::kMaskR.bytes;
 inline constexpr auto& VectorShiftTableL = qel::ppc::detail::kShiftL.bytes;
 inline constexpr auto& VectorShiftTableR = qel::ppc::detail::kShiftR.bytes;
 
-// The guest packs 10:10:10:2 fields as floats whose lowest bits are the field; these are the floats
-// for the extreme fields.
+// The guest packs 10:10:10:2 fields from floats whose lowest bits are the field. These are the
+// floats for the minimum and maximum of each field.
 inline constexpr float kPack2101010_Min10 = std::bit_cast<float>(0x403FFE01u);
 inline constexpr float kPack2101010_Max10 = std::bit_cast<float>(0x404001FFu);
 inline constexpr float kPack2101010_Min2 = std::bit_cast<float>(0x3F800000u);

@@ -28,9 +28,9 @@ class BitStream {
   // Replaces the next bits by the low ones of `value`, which has no others.
   bool Write(u64 value, std::size_t bits);
 
-  // Copies bits into the same places of the bytes at `dest`: the first one lands as far into its
-  // byte as it lies in its own here, and that distance is returned. The other bits of the first and
-  // last byte stay.
+  // Copies bits to `dest` without changing their position within a byte: the first bit has the same
+  // offset in its byte as here, and that offset is returned. The other bits of the first and last
+  // byte are preserved.
   std::size_t Copy(u8* dest, std::size_t bits);
 
  private:

@@ -6,12 +6,12 @@
 #include <string_view>
 #include <vector>
 
-// All text of the runtime is UTF-8. These functions compare, search and take apart text by code
-// points; the ones whose names end in _case take ASCII letters of either case for the same. Offsets
-// are in bytes, npos is "not found".
+// All text of the runtime is UTF-8. These functions compare, search and split text by code points;
+// the ones whose names end in _case ignore the case of ASCII letters. Offsets are in bytes, npos is
+// "not found".
 //
-// Names from disc images and text from the guest need not be UTF-8: pass them through
-// utf8_from_bytes where they enter. No function here fails on text that slipped past it.
+// Names from disc images and text from the guest need not be UTF-8: convert them with
+// utf8_from_bytes on input. The functions here do not fail on invalid text.
 namespace qel::string {
 
 // Unpaired surrogates become U+FFFD.
@@ -20,8 +20,8 @@ std::u16string to_utf16(std::string_view text);
 // Throws utf8::invalid_code_point for what is none.
 std::string to_string(char32_t code_point);
 
-// The text itself when it is valid UTF-8, else its bytes read as ISO-8859-1. So what the guest was
-// shown of a name leads back to it, and so do the name's own bytes.
+// The text itself when it is valid UTF-8, else its bytes converted from ISO-8859-1. So a file can
+// be looked up by the name shown to the guest and by its original bytes.
 std::string utf8_from_bytes(std::string_view bytes);
 
 constexpr char32_t lower_ascii(char32_t c) { return c >= U'A' && c <= U'Z' ? c + 32 : c; }
@@ -42,7 +42,7 @@ std::vector<std::string_view> utf8_split(std::string_view text, std::string_view
                                          bool remove_empty = false);
 
 bool utf8_equal_case(std::string_view a, std::string_view b);
-// Compare up to the first zero, as C strings in fixed buffers want it.
+// Compare up to the first zero, like C strings in fixed buffers.
 bool utf8_equal_z(std::string_view a, std::string_view b);
 bool utf8_equal_case_z(std::string_view a, std::string_view b);
 
@@ -72,7 +72,7 @@ std::string utf8_join_paths(const std::vector<std::string_view>& pieces, char32_
 // Every run of separators becomes one `separator`.
 std::string utf8_fix_path_separators(std::string_view path, char32_t separator);
 
-// The last component; the same without its extension; and the path in front of it, which keeps its
+// The last component; the same without its extension; and the parent path, which keeps its
 // separator when it is the root of a device ("game:/").
 std::string utf8_find_name_from_path(std::string_view path, char32_t separator);
 std::string utf8_find_base_name_from_path(std::string_view path, char32_t separator);

@@ -31,11 +31,11 @@ struct AchievementEvent {
 
 enum class AchievementUnlockResult { Unlocked, AlreadyUnlocked, UnknownAchievement };
 
-// Whether an unlock also runs the notification callbacks, which tell the player.
+// Whether an unlock also runs the notification callbacks, which notify the player.
 enum class AchievementNotification { Show, Silent };
 
-// The running title's achievements, and which of them are unlocked since when. Times count 100 ns
-// since 1601. Any thread may call it; callbacks run on the thread that unlocks, without a lock.
+// The running title's achievements and their unlock times, in units of 100 ns since 1601. Any
+// thread may call it; callbacks run on the thread that unlocks, without a lock.
 class AchievementManager {
  public:
   using Callback = std::function<void(const AchievementEvent&)>;
@@ -45,7 +45,7 @@ class AchievementManager {
   void RegisterAchievements(std::span<const AchievementInfo> achievements);
   // Registers these in an emptied list. What was unlocked stays so.
   void ReplaceAchievements(std::vector<AchievementInfo> achievements);
-  // Adds what a file describes, and changes what is known already. False when it describes nothing.
+  // Adds or updates the achievements described in a file. Returns false when it describes none.
   bool LoadMetadataFile(const std::filesystem::path& path);
   std::vector<AchievementInfo> ListAchievements() const;
   std::optional<AchievementInfo> FindAchievement(u32 id) const;
@@ -57,8 +57,8 @@ class AchievementManager {
   // 0 when it is locked.
   u64 GetUnlockTime(u32 id) const;
 
-  // Where unlocks are kept from now on; nothing is unlocked until they are loaded. Every later
-  // unlock is written at once. An empty path keeps them for this run only.
+  // Sets the file that stores unlocks. No achievement counts as unlocked until LoadUnlockState has
+  // read it. Every later unlock is written at once. An empty path keeps unlocks for this run only.
   void SetUnlockSavePath(std::filesystem::path path);
   void LoadUnlockState();
   void SaveUnlockState() const;

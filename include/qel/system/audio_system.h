@@ -6,7 +6,7 @@ namespace qel::system {
 
 class KernelState;
 
-// What the runtime asks of an audio system. A status of 0x40000000 or above is a failure.
+// The runtime's interface to an audio system. A status of 0x40000000 or above is a failure.
 class IAudioSystem {
  public:
   virtual ~IAudioSystem() = default;

@@ -16,7 +16,7 @@ namespace qel::runtime {
 // A program as compilers for the guest's processor link it, without the console's container.
 class ElfModule final : public Module {
  public:
-  // The program goes into the dispatcher's memory, at the address that the file names.
+  // The program is loaded into the dispatcher's memory, at the address in the file.
   explicit ElfModule(FunctionDispatcher* dispatcher);
   ~ElfModule() override;
 

@@ -25,9 +25,8 @@ struct Export {
   u64 value = 0;  // a variable's guest address, once it has one
 };
 
-// Tells what an import by module and ordinal means. The modules that build the tables own the
-// records and keep them for the life of the process; tables are registered during set-up and only
-// read afterwards.
+// Resolves imports by module and ordinal. The modules that build the tables own the records, which
+// are never freed. Tables are registered during set-up and only read afterwards.
 class ExportResolver {
  public:
   class Table {
@@ -50,11 +49,11 @@ class ExportResolver {
   const std::vector<Table>& tables() const { return tables_; }
   const std::vector<Export*>& all_exports_by_name() const { return all_exports_by_name_; }
 
-  // Takes the first table whose name the given one begins with, in any case; so "xam.xex" and "XAM"
-  // find "xam".
+  // Uses the first table whose name is a prefix of the given one, ignoring case; so "xam.xex" and
+  // "XAM" find "xam".
   Export* GetExportByOrdinal(std::string_view module_name, u16 ordinal) const;
 
-  // Publishes where an exported variable lies. Unknown exports are ignored.
+  // Sets the guest address of an exported variable. Unknown exports are ignored.
   void SetVariableMapping(std::string_view module_name, u16 ordinal, u32 guest_address);
 
  private:

@@ -30,19 +30,18 @@ class IModuleRegistrar {
   ~IModuleRegistrar() = default;
 };
 
-// Knows the host function for every guest address that can be called, and calls guest functions for
-// the host.
+// Maps callable guest addresses to host functions, and calls guest functions from the host.
 //
-// Each module has a table in guest memory behind its image, with one slot for every instruction
-// address of its code. Generated code reads it without a lock and asks this class only when it
-// finds nothing there. Behind the code's addresses lies a reserve of further ones, the thunks,
-// through which guest code calls host functions that are found while it runs.
+// Each module has a dispatch table in guest memory after its image, with one slot for every
+// instruction address of its code. Generated code reads it without a lock, and calls this class
+// only for an empty slot. The code's addresses are followed by reserved ones, the thunks, through
+// which guest code calls host functions that are resolved at run time.
 //
-// mutex_ guards everything here. It is recursive because a module registers its functions under it,
-// and it is never held while guest code runs.
+// mutex_ guards everything here. It is recursive because a module registers its functions while it
+// is held, and it is never held while guest code runs.
 class FunctionDispatcher final : public IModuleRegistrar {
  public:
-  // Generated code counts on this size.
+  // Generated code depends on this size.
   static constexpr u32 kThunkReserveSize = 0x10000;
   // What calls of an address without a function return.
   static constexpr u64 kNotExecuted = 0xDEADBABE;
@@ -53,7 +52,7 @@ class FunctionDispatcher final : public IModuleRegistrar {
   FunctionDispatcher(const FunctionDispatcher&) = delete;
   FunctionDispatcher& operator=(const FunctionDispatcher&) = delete;
 
-  // The one that indirect calls of generated code ask: the latest made, or null.
+  // The instance for indirect calls of generated code: the latest one, or null.
   static FunctionDispatcher* instance() { return instance_; }
 
   memory::Memory* memory() const { return memory_; }
@@ -73,7 +72,7 @@ class FunctionDispatcher final : public IModuleRegistrar {
   // module.
   [[nodiscard]] u32 AllocateThunk(PPCFunc* function, u32 caller_address);
 
-  // The code base of the module whose code or thunks hold the address, or 0.
+  // The code base of the module whose code or thunks include the address, or 0.
   u32 FindCallerModuleBase(u32 guest_address);
 
   // Runs a module's registration code and remembers what it set under the name, replacing an
@@ -81,14 +80,14 @@ class FunctionDispatcher final : public IModuleRegistrar {
   void RegisterModule(const std::string& module_name, u32 code_base,
                       const std::function<void(IModuleRegistrar*)>& register_functions);
 
-  // Forgets the module's functions, thunks and table. Returns the range of thunk addresses that it
-  // had handed out, as first and end; whoever keeps thunks must drop those.
+  // Removes the module's functions, thunks and table. Returns the range of its allocated thunks as
+  // first and end; caches of thunk addresses must be invalidated.
   std::optional<std::pair<u32, u32>> UnregisterModule(const std::string& module_name);
 
   // Calls a guest function on the given thread state and returns r3.
   u64 Execute(ThreadState* state, u32 guest_address, const u64* args, std::size_t arg_count);
 
-  // The same in the middle of other guest code on that state, whose registers stay as they were.
+  // The same as an interruption of guest code on that state, whose registers are restored.
   u64 ExecuteTrap(ThreadState* state, u32 guest_address, const u64* args, std::size_t arg_count);
 
   // The same for device interrupts: no other interrupt runs meanwhile, nor anything else under the
@@ -131,7 +130,7 @@ class FunctionDispatcher final : public IModuleRegistrar {
   std::unordered_map<u32, PPCFunc*> functions_;
   std::vector<ModuleTableInfo> module_tables_;
   u32 entrypoint_code_base_ = 0;
-  // Where the addresses go that the module being registered sets; null between registrations.
+  // Records the addresses that the current registration sets; null between registrations.
   std::vector<u32>* recorded_addresses_ = nullptr;
   std::unordered_map<std::string, ModuleRegistration> registrations_;
   std::recursive_mutex mutex_;

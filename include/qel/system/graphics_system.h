@@ -20,7 +20,7 @@ namespace qel::system {
 
 class KernelState;
 
-// What the runtime asks of a GPU plug-in. The runtime owns the object. A status of 0x40000000 or
+// The runtime's interface to a GPU plug-in. The runtime owns the object. A status of 0x40000000 or
 // above is a failure. The order of the operations is part of the plug-in's binary interface.
 class IGraphicsSystem {
  public:
@@ -40,8 +40,7 @@ class IGraphicsSystem {
   virtual void Shutdown() = 0;
 };
 
-// What the host tells a plug-in that it asks for a graphics system; fixed across the library
-// boundary.
+// The parameters for the creation of a graphics system; part of the plug-in's binary interface.
 struct GpuCreateInfo {
   u32 size = sizeof(GpuCreateInfo);
   const char* backend = nullptr;  // null: any

@@ -5,8 +5,8 @@
 
 #include <cstddef>
 
-// Records that the guest's kernel keeps in guest memory. Guest code reads them directly, so every
-// offset is fixed and every value is big-endian unless its comment says otherwise.
+// Records of the guest's kernel in guest memory. Guest code reads them directly, so every offset is
+// fixed and every value is big-endian unless its comment says otherwise.
 namespace qel::system {
 
 // A link of a circular doubly linked list; an empty head points to itself.
@@ -238,7 +238,7 @@ struct XAPC {
 };
 static_assert(sizeof(XAPC) == 40);
 
-// What the guest is told of a call that completes later.
+// The result of an overlapped call.
 struct XAM_OVERLAPPED {
   be_u32 result;
   be_u32 length;
@@ -250,7 +250,7 @@ struct XAM_OVERLAPPED {
 };
 static_assert(sizeof(XAM_OVERLAPPED) == 28);
 
-// A loaded module; its address is the handle that guest code knows the module by.
+// A loaded module. The record's address is the module's handle.
 struct X_LDR_DATA_TABLE_ENTRY {
   u8 unknown_00[0x18];
   be_u32 dll_base;

@@ -4,7 +4,7 @@
 
 namespace qel::system {
 
-// What the runtime asks of an input system. A status of 0x40000000 or above is a failure.
+// The runtime's interface to an input system. A status of 0x40000000 or above is a failure.
 class IInputSystem {
  public:
   virtual ~IInputSystem() = default;

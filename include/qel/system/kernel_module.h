@@ -25,7 +25,7 @@ class KernelModule : public XModule {
   u32 GetProcAddressByOrdinal(u16 ordinal, u32 caller_address) override;
   u32 GetProcAddressByName(std::string_view name) override;
 
-  // Forgets thunks that lie in [start, end): the module that they were made for is gone.
+  // Removes cached thunks in [start, end), because their module was unloaded.
   void InvalidateThunkCacheInRange(u32 start, u32 end);
 
  protected:

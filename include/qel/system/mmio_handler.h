@@ -29,11 +29,11 @@ struct MMIORange {
   MMIOWriteCallback write;
 };
 
-// Lets devices own ranges of guest addresses. Generated code asks CheckLoad and CheckStore; any
-// other host code that touches a device register faults, and the handler then carries out the
-// faulting instruction through the device's callbacks. Faults elsewhere in guest memory go to the
-// access-violation callback, which serves the write watches. An access that nobody explains ends
-// the program with its guest address.
+// Maps ranges of guest addresses to devices. Generated code calls CheckLoad and CheckStore. Any
+// other host code that accesses a device register faults, and the handler executes the faulting
+// instruction through the device's callbacks. Faults elsewhere in guest memory are passed to the
+// access-violation callback, which implements the write watches. An unhandled access ends the
+// program with its guest address.
 //
 // One handler exists per process. Ranges are registered during start-up, never removed, and read
 // without a lock; callbacks run with no lock held.
@@ -46,8 +46,8 @@ class MMIOHandler {
   // Names the guest function that the calling thread runs.
   using CodeNamer = std::string (*)();
 
-  // One 32-bit load or store; where it goes is known from the fault. The register is numbered as in
-  // arch::HostThreadContext, and a store of a constant has none.
+  // One 32-bit load or store; the fault provides its address. The register is numbered as in
+  // arch::HostThreadContext, and unused in a store of a constant.
   struct DecodedLoadStore {
     std::size_t length;
     bool is_load;
@@ -82,8 +82,8 @@ class MMIOHandler {
   bool CheckLoad(u32 address, u32* out_value);
   bool CheckStore(u32 address, u32 value);
 
-  // Whoever knows the recompiled functions sets this, so that the message about an access that
-  // nothing explains can say which function made it.
+  // Set by the owner of the recompiled functions, so that the message about an invalid access can
+  // name the function that made it.
   void set_code_namer(CodeNamer namer) { code_namer_ = namer; }
 
   static bool TryDecodeLoadStore(const u8* instruction, DecodedLoadStore& out);

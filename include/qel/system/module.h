@@ -57,7 +57,7 @@ class Module {
 
   virtual std::span<const BinarySymbol> binary_symbols() const { return symbols_; }
   virtual const BinarySymbol* FindSymbolByName(std::string_view name) const;
-  // The symbol that begins at the address, and the one whose bytes hold it.
+  // The symbol that begins at the address, and the one that contains it.
   virtual const BinarySymbol* FindSymbolByAddress(u32 address) const;
   virtual const BinarySymbol* FindSymbolContainingAddress(u32 address) const;
 

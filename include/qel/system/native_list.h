@@ -8,11 +8,11 @@ class Memory;
 
 namespace qel::system::util {
 
-// A circular list whose links lie in guest memory, where guest code may walk it. Its head and what
-// is in it are given by the guest addresses of their links. The caller guards it.
+// A circular list whose links are in guest memory, where guest code may traverse it. The head and
+// the entries are identified by the guest addresses of their links. The caller synchronises access.
 class NativeList {
  public:
-  // A list of its own, with a head in the system heap.
+  // A new list, with its head in the system heap.
   explicit NativeList(memory::Memory* memory);
   ~NativeList();
   NativeList(const NativeList&) = delete;

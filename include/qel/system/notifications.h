@@ -5,7 +5,7 @@
 // The ids of the system's notifications to a title.
 namespace qel::system::notification {
 
-inline constexpr u32 kSystemUI = 0x09;  // the data says whether a system dialog is open
+inline constexpr u32 kSystemUI = 0x09;  // the data is 1 while a system dialog is open
 inline constexpr u32 kSignInChanged = 0x0A;
 inline constexpr u32 kInputDevicesChanged = 0x12;
 inline constexpr u32 kInputDeviceConfigChanged = 0x13;

@@ -26,11 +26,11 @@ class ObjectTable {
   X_STATUS DuplicateHandle(u32 handle, u32* handle_out);
   X_STATUS RetainHandle(u32 handle);
   X_STATUS ReleaseHandle(u32 handle);
-  // Closes the handle whatever its count.
+  // Closes the handle regardless of its count.
   X_STATUS RemoveHandle(u32 handle);
 
-  // A new reference, or null for 0, for 0xFFFFFFFF and for what is no open handle; 0xFFFFFFFE is
-  // the calling thread. `already_locked` says that the caller holds the global critical region.
+  // A new reference, or null for 0, 0xFFFFFFFF and any handle that is not open; 0xFFFFFFFE is the
+  // calling thread. `already_locked` means that the caller holds the global critical region.
   object_ref<XObject> LookupObject(u32 handle, bool already_locked = false);
   // Null also when the object is of another kind.
   template <typename T>
@@ -55,8 +55,8 @@ class ObjectTable {
   // Opens the object of that name once more.
   X_STATUS GetObjectByName(std::string_view name, u32* handle_out);
 
-  // Objects save their handles themselves. The table's part keeps the handles of those that are
-  // still to be restored from being given out.
+  // Objects save their handles themselves. The table saves which handles are in use, so that they
+  // are not reused before their objects are restored.
   bool Save(stream::ByteStream* stream);
   bool Restore(stream::ByteStream* stream);
   // Closes every handle.
@@ -83,7 +83,7 @@ class ObjectTable {
   static u32 IndexOf(u32 handle) { return handle / 4 - 1; }
 
   X_STATUS Close(u32 handle, u32 count);
-  // These want the lock.
+  // These require the lock.
   Slot* FindSlot(u32 handle);
   void Tie(u32 index, XObject* object, u32 open_count);
   void Untie(u32 index);
@@ -92,7 +92,7 @@ class ObjectTable {
   // False when a handle is in use.
   bool RestoreHandles(XObject* object, std::span<const SavedHandle> handles);
 
-  // The object behind a record in guest memory, or null.
+  // The object attached to a record in guest memory, or null.
   object_ref<XObject> FindRecord(const void* record);
   // The object that had the record before loses its handles.
   void AddRecord(const void* record, XObject* object);

@@ -3,8 +3,8 @@
 #include <qel/memory/byte_order.h>
 #include <qel/types.h>
 
-// The header that the console's linker puts in front of a program. Unlike all the rest of the image
-// it is little-endian. Addresses in it count from the image's start.
+// The header that the console's linker puts before a program. Unlike the rest of the image it is
+// little-endian. Its addresses are relative to the image's start.
 namespace qel::runtime {
 
 struct pe_dos_header {

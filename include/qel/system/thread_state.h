@@ -9,13 +9,13 @@ class Memory;
 
 namespace qel::runtime {
 
-// The registers of one guest thread, with what the runtime must know to run code on them. The
-// thread's owner creates it and destroys it after the thread stopped running guest code; one host
-// thread uses it at a time. A fiber brings registers of its own to the thread that it runs on.
+// The register context of a guest thread, and the state that the runtime needs to run code on it.
+// The thread's owner creates it, and destroys it after the thread has stopped running guest code;
+// one host thread uses it at a time. A fiber binds a register context of its own to the thread.
 class ThreadState {
  public:
-  // No guest thread id: what GetThreadID says when no state is bound. A state made with it gets an
-  // id from the host thread's.
+  // Not a guest thread id: the result of GetThreadID when no state is bound. A state created with
+  // it gets an id derived from the host thread's.
   static constexpr u32 kNoThreadId = 0xFFFFFFFF;
 
   ThreadState(u32 thread_id, u32 stack_address, u32 pcr_address, memory::Memory* memory);
@@ -30,14 +30,15 @@ class ThreadState {
 
   // The registers in use.
   PPCContext* context() { return context_; }
-  // Null stands for the thread's own.
+  // Null restores the thread's own context.
   void set_context(PPCContext* context);
   u32 thread_id() const { return thread_id_; }
   u32 pcr_address() const { return pcr_address_; }
   memory::Memory* memory() const { return memory_; }
 
  private:
-  // The access model spares a call for each use; exports ask for their caller's registers often.
+  // This access model avoids a function call for each access; exports read their caller's registers
+  // often.
   [[gnu::tls_model("initial-exec")]] static thread_local constinit ThreadState* current_;
 
   memory::Memory* const memory_;

@@ -25,10 +25,10 @@ class UserModule : public XModule {
   explicit UserModule(KernelState* kernel_state);
   ~UserModule() override;
 
-  // Loads the image at a guest path, with the update that lies beside it: game.xexp for game.xex.
+  // Loads the image at a guest path, with the update in the same folder: game.xexp for game.xex.
   [[nodiscard]] X_STATUS LoadFromFile(std::string_view path);
-  // 0x103 means that the image is sound, and that `LoadFromFile` would go on to update and place
-  // it.
+  // Returns 0x103 for a valid image, which LoadFromFile would then update and load into guest
+  // memory.
   [[nodiscard]] X_STATUS LoadFromMemory(const void* data, std::size_t size);
   X_STATUS Unload();
 

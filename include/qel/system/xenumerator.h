@@ -34,8 +34,8 @@ class XEnumerator : public XObject {
 
   XEnumerator(KernelState* kernel_state, size_t items_per_enumerate, size_t item_size);
 
-  // Makes the guest's record, with `extra_size` bytes behind it for whoever creates the enumerator.
-  // 0xC0000017 when there is no memory.
+  // Creates the guest's record, followed by `extra_size` bytes for the creator of the enumerator.
+  // Returns 0xC0000017 when out of memory.
   [[nodiscard]] X_STATUS Initialize(u32 user_index, u32 app_id, u32 open_message, u32 close_message,
                                     u32 flags, u32 extra_size, void** extra_out);
   [[nodiscard]] X_STATUS Initialize(u32 user_index, u32 app_id, u32 open_message, u32 close_message,

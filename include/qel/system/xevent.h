@@ -19,7 +19,7 @@ class XEvent : public XObject {
 
   void Initialize(bool manual_reset, bool initial_state);
 
-  // Each gives the state before: 1 signalled, 0 not.
+  // All return the previous state: 1 signalled, 0 not.
   i32 Set(u32 priority_increment, bool wait);
   i32 Pulse(u32 priority_increment, bool wait);
   i32 Reset();

@@ -5,9 +5,9 @@
 
 #include <cstddef>
 
-// The container that the console's executables come in: a header with a directory of optional
-// records, and behind it the memory image of a program, which may be compressed and encrypted. The
-// loader reads it and `mkxex` writes it. All values are big-endian.
+// The container of the console's executables: a header with a directory of optional records,
+// followed by the program's memory image, which may be compressed and encrypted. The loader reads
+// it and `mkxex` writes it. All values are big-endian.
 #include <span>
 
 namespace qel::runtime {
@@ -35,8 +35,8 @@ struct xex2_header {
 };
 static_assert(sizeof(xex2_header) == 24);
 
-// The low byte of a key tells what the entry's value is: 0 the value itself, 1 a word of data, and
-// anything else the offset of the data from the start of the header.
+// The low byte of a key determines the meaning of the entry's value: 0 the value itself, 1 a word
+// of data, anything else the offset of the data from the start of the header.
 enum class xex2_header_keys : u32 {
   kResourceInfo = 0x000002FF,
   kFileFormatInfo = 0x000003FF,
@@ -96,10 +96,10 @@ struct xex2_basic_block {
   be_u32 zero_size;
 };
 
-// A compressed image is a chain of blocks. Each begins with the description of the next one; then
-// come pieces of data, each behind its 16-bit length, up to a length of 0.
+// A compressed image is a chain of blocks. Each begins with the description of the next one,
+// followed by chunks of data, each preceded by its 16-bit length, and a length of 0.
 struct xex2_block_info {
-  be_u32 size;    // 0 behind the last one
+  be_u32 size;    // 0 after the last one
   u8 digest[20];  // SHA-1 of the whole block
 };
 static_assert(sizeof(xex2_block_info) == 24);

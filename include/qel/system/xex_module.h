@@ -17,13 +17,13 @@ class Memory;
 
 namespace qel::runtime {
 
-// An executable or library of the console, as its container holds it; or an update of one. Files
-// are not trusted: whatever is wrong with one ends in a line of the log and a false.
+// An executable or library of the console, or an update of one. Files are not trusted: an invalid
+// one is reported in the log, and loading returns false.
 //
 // One thread loads a module; afterwards any thread may read it.
 class XexModule final : public Module {
  public:
-  // The image will go into the dispatcher's memory.
+  // The image is loaded into the dispatcher's memory.
   explicit XexModule(FunctionDispatcher* dispatcher);
   ~XexModule() override;
 
@@ -57,8 +57,8 @@ class XexModule final : public Module {
   // The host's copy of the header; null before it is loaded.
   const xex2_header* xex_header() const;
   const xex2_security_info* xex_security_info() const;
-  // Gives a pointer to the record, or the value itself for keys that hold one. Records that do not
-  // lie in the header count as absent, so a found one may be read as far as its size goes.
+  // Returns a pointer to the record, or the value itself for keys that contain one. Records outside
+  // the header count as absent, so a returned one can be read up to its size.
   bool GetOptHeader(xex2_header_keys key, void** out) const;
   template <typename T>
   bool GetOptHeader(xex2_header_keys key, T** out) const {

@@ -39,15 +39,15 @@ struct X_FILE_DIRECTORY_INFORMATION {
 };
 static_assert(sizeof(X_FILE_DIRECTORY_INFORMATION) == 64);
 
-// An open file or folder of the guest, with the state that belongs to the open file: its position,
-// and how far a search through a folder has come.
+// An open file or folder of the guest, with its file position and the state of a folder search.
 class XFile : public XObject {
  public:
   static constexpr Type kObjectType = Type::kFile;
   // As an offset: the current position.
   static constexpr u64 kCurrentPosition = 0xFFFFFFFFFFFFFFFF;
 
-  // Takes over the file. Use Create wherever another thread may be closing a content package.
+  // Takes ownership of the file. Use Create wherever another thread may be closing a content
+  // package.
   XFile(KernelState* kernel_state, filesystem::File* file, bool synchronous);
   // An object has its handle before its constructor is done. This hides it until then from threads
   // that look through all files.
@@ -61,9 +61,9 @@ class XFile : public XObject {
   u64 position();
   void set_position(u64 position);
 
-  // Both move the position behind the last byte, signal the file, and tell its completion ports
-  // with the `apc_context`, unless that is 0. The count may be null. 0xC0000005 for a buffer that
-  // is not in guest memory.
+  // Both move the position after the last byte, signal the file, and queue a packet to its
+  // completion ports, unless `apc_context` is 0. The count may be null. They return 0xC0000005 for
+  // a buffer that is not in guest memory.
   X_STATUS Read(u32 guest_buffer, u32 length, u64 offset, u32* bytes_read, u32 apc_context,
                 bool notify = true);
   [[nodiscard]] X_STATUS Write(u32 guest_buffer, u32 length, u64 offset, u32* bytes_written,
@@ -72,12 +72,13 @@ class XFile : public XObject {
   // Waits until the content is on the disk.
   X_STATUS Flush();
 
-  // Begins a search through the folder's entries, and gives one after the other; null at the end.
-  // The name is a copy, because others may rename the entry at any time.
+  // Begins a search through the folder's entries, and returns one after the other; null at the end.
+  // The name is a copy, because the entry may be renamed at any time.
   void BeginSearch(std::string_view pattern);
   const filesystem::Entry* NextMatch(std::string* name_out);
-  // The same for the kernel's own directory call, one entry each time. The pattern counts only when
-  // the search begins or restarts; an empty one leaves what was there, or matches all.
+  // The same for the kernel's directory call, which returns one entry each time. The pattern is
+  // used only when the search begins or restarts; an empty one keeps the previous pattern, or
+  // matches all.
   X_STATUS QueryDirectory(X_FILE_DIRECTORY_INFORMATION* info_out, u32 length,
                           std::string_view pattern, bool restart);
 
@@ -96,7 +97,7 @@ class XFile : public XObject {
     object_ref<XIOCompletion> port;
   };
 
-  // These want the lock.
+  // These require the lock.
   const filesystem::Entry* NextMatchLocked(std::string* name_out);
   X_STATUS ReadToGuest(u32 guest_buffer, u32 length, u64 offset, u64* bytes_read);
   X_STATUS FinishTransfer(X_STATUS result, u64 offset, u64 count, u32* count_out, u32 apc_context,

@@ -18,8 +18,8 @@ class XIOCompletion : public XObject {
   static constexpr Type kObjectType = Type::kIOCompletion;
 
   struct Packet {
-    u32 key;          // tells the files of one port apart
-    u32 apc_context;  // tells the transfers of one file apart
+    u32 key;          // identifies the file among those of one port
+    u32 apc_context;  // identifies the transfer among those of one file
     X_STATUS status;
     u32 byte_count;
   };
@@ -28,9 +28,9 @@ class XIOCompletion : public XObject {
   ~XIOCompletion() override;
 
   void Queue(const Packet& packet);
-  // Takes the oldest packet. Waits for one as XObject::Wait does, whose result it gives. When that
-  // ends the thread, the caller's reference leaks: a port hardly outlives the threads that serve
-  // it.
+  // Removes the oldest packet. Waits for one like XObject::Wait, and returns that result. If the
+  // thread is terminated during the wait, the caller's reference leaks: a port rarely outlives the
+  // threads that serve it.
   X_STATUS Remove(const u64* timeout, Packet* packet_out);
 
   thread::WaitHandle* GetWaitHandle() override;

@@ -29,20 +29,20 @@ enum SystemHeapFlag : u32 {
   kSystemHeapPhysical = 1 << 1,
 };
 
-// The physical range that the callee no longer needs watched, as start and length; it is not asked
-// for when `exact_range` is set.
+// The physical range that the callee no longer needs watched, as start and length; it is ignored
+// when `exact_range` is set.
 using PhysicalMemoryInvalidationCallback = std::pair<u32, u32> (*)(void* context,
                                                                    u32 physical_address_start,
                                                                    u32 length, bool exact_range);
 
-// The console's 32-bit address space. Guest address a lies at virtual_membase() + a; the 512 MB of
-// physical memory follow 4 GB above and are also seen through the windows from 0xA0000000 up.
+// The console's 32-bit address space. Guest address a is at virtual_membase() + a. The 512 MB of
+// physical memory follow 4 GB above, and are also mapped in the windows from 0xA0000000 up.
 //
-// The layout is fixed once Initialize returned, so look-ups and translations need no lock. The
-// global critical region guards the invalidation callbacks; each heap guards itself.
+// The layout is fixed once Initialize has returned, so look-ups and translations need no lock. The
+// global critical region guards the invalidation callbacks; each heap has its own lock.
 class Memory {
  public:
-  // The page size is the host's; a larger one makes heaps share host pages as they would there.
+  // The host's page size. Heaps with smaller pages share host pages.
   explicit Memory(u32 system_page_size = u32(qel::memory::page_size()));
   ~Memory();
   Memory(const Memory&) = delete;
@@ -69,7 +69,7 @@ class Memory {
   // 0xFFFFFFFF for addresses outside the windows on physical memory.
   u32 GetPhysicalAddress(u32 address) const;
 
-  // Null where no heap lies: 0x7F000000 to 0x7FFFFFFF and from 0xFFD00000 up.
+  // Null for addresses outside all heaps: 0x7F000000 to 0x7FFFFFFF and from 0xFFD00000 up.
   BaseHeap* LookupHeap(u32 address);
   const BaseHeap* LookupHeap(u32 address) const;
   BaseHeap* LookupHeapByType(bool physical, u32 page_size);
@@ -113,13 +113,13 @@ class Memory {
   void EnablePhysicalMemoryAccessCallbacks(u32 physical_address, u32 length,
                                            bool enable_invalidation_notifications,
                                            bool enable_data_providers);
-  // Reports a write that goes round the watches. Takes the locked global critical region and
+  // Reports a write that bypasses the watches. Takes over the locked global critical region and
   // releases it.
   bool TriggerPhysicalMemoryCallbacks(std::unique_lock<std::recursive_mutex> global_lock,
                                       u32 virtual_address, u32 length, bool is_write,
                                       bool unwatch_exact_range, bool unprotect = true);
 
-  // The table through which generated code finds functions, placed behind each module's image.
+  // The dispatch table of generated code, placed after each module's image.
   [[nodiscard]] bool InitializeFunctionTable(u32 code_base, u32 code_size, u32 image_base,
                                              u32 image_size);
   bool DestroyFunctionTable(u32 code_base);
@@ -148,8 +148,8 @@ class Memory {
   // Null for addresses outside the windows on physical memory.
   const PhysicalHeap* LookupWindow(u32 address) const;
   PhysicalHeap* LookupWindow(u32 address);
-  // Tells everyone that physical memory was written. Gives the range that nobody needs watched any
-  // more, which means something only when `exact` is false.
+  // Notifies all callbacks of a write to physical memory. Returns the range that none of them needs
+  // watched any more, which is valid only when `exact` is false.
   UnneededRange CallInvalidationCallbacks(PhysicalRange written, bool exact);
   // For when the host refuses to protect more pages: the program needs mappings for other things
   // too, and a watch that is not there must not look like memory that nobody writes.

@@ -21,7 +21,7 @@ class XModule : public XObject {
 
   virtual const std::string& path() const = 0;
   virtual const std::string& name() const = 0;
-  // The guest address of an export, or 0. `caller_address` lies in the module that asks.
+  // The guest address of an export, or 0. `caller_address` is an address in the importing module.
   virtual u32 GetProcAddressByOrdinal(u16 ordinal, u32 caller_address) = 0;
   virtual u32 GetProcAddressByName(std::string_view name) = 0;
   virtual X_STATUS GetSection(std::string_view name, u32* address_out, u32* size_out);
@@ -35,7 +35,7 @@ class XModule : public XObject {
 
   static object_ref<XModule> GetFromHModule(KernelState* kernel_state, u32 hmodule);
 
-  // Saves where the image comes from; restoring loads it again.
+  // Saves the image's path; restoring loads it again.
   bool Save(stream::ByteStream* stream) override;
   static object_ref<XModule> Restore(KernelState* kernel_state, stream::ByteStream* stream);
 

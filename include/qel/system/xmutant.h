@@ -10,8 +10,8 @@ class Mutant;
 
 namespace qel::system {
 
-// A recursive lock that a thread owns after waiting for it. When the owner ends without releasing
-// it, the mutant's record says so only after the next wait.
+// A recursive lock that a thread owns after waiting for it. If the owner ends without releasing it,
+// the mutant's record is updated only after the next wait.
 class XMutant : public XObject {
  public:
   static constexpr Type kObjectType = Type::kMutant;

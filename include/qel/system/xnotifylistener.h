@@ -11,8 +11,8 @@ class Event;
 
 namespace qel::system {
 
-// Queues the notifications that the guest asked for, and is signalled while there are some. An id
-// says in its bits which area it belongs to and since which version of the system it exists.
+// Queues the notifications that the guest subscribed to, and is signalled while the queue is not
+// empty. An id contains its area and the system version that introduced it.
 class XNotifyListener : public XObject {
  public:
   static constexpr Type kObjectType = Type::kNotifyListener;
@@ -25,7 +25,7 @@ class XNotifyListener : public XObject {
   u64 mask() const { return mask_; }
   u32 max_version() const { return max_version_; }
 
-  // Drops what the guest did not ask for.
+  // Drops notifications that the guest did not subscribe to.
   void EnqueueNotification(u32 id, u32 data);
   // The oldest, or the oldest with that id. False when there is none.
   bool DequeueNotification(u32* id, u32* data);

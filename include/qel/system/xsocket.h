@@ -7,7 +7,7 @@
 
 namespace qel::system {
 
-// Addresses as guest code gives them. Ports and addresses are always in network byte order.
+// Addresses in guest records. Ports and addresses are always in network byte order.
 struct XSOCKADDR {
   be_u16 family;
   u8 data[14];
@@ -39,8 +39,8 @@ struct N_XSOCKADDR_IN {
 };
 static_assert(sizeof(N_XSOCKADDR) == 16 && sizeof(N_XSOCKADDR_IN) == 16);
 
-// A socket of the guest over one of the host. Statuses are 0 or 0xC0000001; what gives an i32 gives
-// the host's result, -1 for a failure.
+// A guest socket, implemented by a host socket. Statuses are 0 or 0xC0000001; functions that return
+// an i32 return the host's result, -1 for a failure.
 class XSocket : public XObject {
  public:
   static constexpr Type kObjectType = Type::kSocket;

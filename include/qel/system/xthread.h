@@ -44,7 +44,7 @@ class XThread : public XObject {
 
   struct CreationParams {
     u32 stack_size = 0;
-    u32 xapi_thread_startup = 0;  // 0: the thread begins at its start address
+    u32 xapi_thread_startup = 0;  // 0: the thread starts at `start_address`
     u32 start_address = 0;
     u32 start_context = 0;
     u32 creation_flags = 0;

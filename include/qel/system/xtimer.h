@@ -10,9 +10,9 @@ class Timer;
 
 namespace qel::system {
 
-// A timer of the guest. When it expires it is signalled, and its routine is queued as an
-// asynchronous procedure call to the thread that set it. The record of a timer tells guest code of
-// that only after the next kernel call on the timer.
+// A timer of the guest. When it expires it is signalled, and its routine is queued as an APC to the
+// thread that set it. The timer's guest record is updated only by the next kernel call on the
+// timer.
 class XTimer : public XObject {
  public:
   static constexpr Type kObjectType = Type::kTimer;
@@ -23,8 +23,9 @@ class XTimer : public XObject {
   // Signalled until it is set again, or (`synchronization`) for one waiting thread.
   void Initialize(bool synchronization);
 
-  // `due_time` counts 100 ns of the guest's clock: negative from now on, else a system time. A
-  // period of 0 makes it expire once. The routine gets its argument and the two halves of the time.
+  // `due_time` is in units of 100 ns of the guest's clock: negative for a relative time, else a
+  // system time. With a period of 0 it expires once. The routine receives its argument and the two
+  // halves of the time.
   X_STATUS SetTimer(i64 due_time, u32 period_ms, u32 routine, u32 routine_argument);
   X_STATUS Cancel();
 

@@ -2,7 +2,7 @@
 
 #include <qel/types.h>
 
-// Atomic operations on plain words, such as those that lie in guest memory.
+// Atomic operations on plain words, such as those in guest memory.
 namespace qel::thread {
 
 inline i32 atomic_inc(volatile i32* value) {
@@ -12,7 +12,7 @@ inline i32 atomic_dec(volatile i32* value) {
   return __atomic_sub_fetch(value, 1, __ATOMIC_SEQ_CST);
 }
 
-// These give the value before the change.
+// These return the previous value.
 inline i32 atomic_exchange(i32 new_value, volatile i32* value) {
   return __atomic_exchange_n(value, new_value, __ATOMIC_SEQ_CST);
 }

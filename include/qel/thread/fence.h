@@ -7,8 +7,8 @@
 
 namespace qel::thread {
 
-// Lets one thread wait until another has done something. A signal lets everybody through who waits,
-// or, when nobody does, the next one who comes; after that the fence is closed again.
+// Blocks threads until another one signals. A signal releases all waiting threads, or without any
+// the next one that waits; then the fence is reset.
 class Fence {
  public:
   void Signal() {
@@ -21,7 +21,8 @@ class Fence {
     std::unique_lock lock(mutex_);
     ++waiters_;
     condition_.wait(lock, [this] { return signalled_; });
-    // The last one out closes it, so that nobody who waited for this signal is left behind.
+    // The last thread released resets it, so that all threads that waited for this signal are
+    // released.
     if (--waiters_ == 0) signalled_ = false;
   }
 

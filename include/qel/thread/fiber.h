@@ -4,11 +4,11 @@
 
 namespace qel::thread {
 
-// A stack of its own with a computation on it, which a thread runs for as long as it has switched
-// to it. A switch saves what a call preserves, but not the floating-point control words: these
-// belong to the guest's registers, which the caller switches.
+// A stack with an execution context, which a thread resumes by switching to it. A switch saves the
+// callee-saved registers, but not the floating-point control words: these belong to the guest's
+// registers, which the caller switches.
 //
-// A fiber may go on in another thread than the one it last ran in.
+// A fiber may be resumed on another thread than before.
 struct Fiber {
   // Makes the calling thread, with the stack it is on, the first of its fibers. Null when it is one
   // already.
@@ -17,15 +17,15 @@ struct Fiber {
   // What the calling thread runs; null when that is no fiber.
   static Fiber* Current();
 
-  // `entry` begins with the first switch to the fiber; when it returns, the thread ends. Null when
-  // there is no room for the stack, which has at least 8 MiB.
+  // `entry` starts with the first switch to the fiber; when it returns, the thread ends. Returns
+  // null when there is no memory for the stack, which has at least 8 MiB.
   static Fiber* Create(std::size_t stack_size, void (*entry)(void*), void* parameter);
 
   // Goes on in `fiber`, and returns when somebody switches back. Only on a converted thread.
   static void SwitchTo(Fiber* fiber);
 
-  // Frees the fiber. Called on the fiber that runs, it makes the calling thread a plain thread
-  // again, which keeps the stack until it ends.
+  // Frees the fiber. Called on the running fiber, it converts the thread back to a plain thread,
+  // which keeps the stack until it ends.
   void Destroy();
 
   const bool is_thread_fiber;

@@ -9,15 +9,15 @@ namespace qel::platform {
 class SehScope;
 }
 
-// Where a thread may be suspended or terminated by another one.
+// Determines where a thread may be suspended or terminated by another one.
 //
-// A thread that stops in the middle of host code may hold the allocator's lock, a log's or the
-// kernel's, and then the whole program stops with it. So a thread carries a depth of host code. At
-// depth 0 it runs guest code, and a request to stop takes effect at once; in host code, at the
-// return to depth 0. Only a thread that is blocked in a wait or a sleep of qel/thread/wait.h stops
-// in there, whatever its depth, which is why nobody holds a lock over one.
+// A thread that is stopped inside host code may hold the allocator's lock, a log's or the kernel's,
+// and so block the whole program. Therefore each thread has a host code depth. At depth 0 it runs
+// guest code, and a request to stop takes effect at once; in host code it takes effect on the
+// return to depth 0. Only a thread that is blocked in a wait or a sleep of qel/thread/wait.h can be
+// stopped there, at any depth, so no lock may be held during a wait.
 //
-// Threads start in host code, at depth 1. Whoever calls guest code sets the depth aside with a
+// Threads start in host code, at depth 1. Host code that calls guest code saves the depth with a
 // GuestCodeScope, and every runtime function that guest code can call opens a HostCodeScope:
 // exports, register handlers, the dispatcher's slow paths, fault handlers. Both cost a few
 // instructions.
@@ -32,8 +32,8 @@ struct SehChain {
 
 namespace detail {
 
-// Touched by the thread itself and its own signal handler only. The access model spares the call
-// that a shared library otherwise makes for each thread-local variable.
+// Accessed only by the thread itself and its signal handler. The access model avoids the function
+// call that a shared library otherwise needs for each thread-local variable.
 struct HostCodeState {
   std::atomic<u32> depth{1};
   // A request to stop came while the thread was in host code.

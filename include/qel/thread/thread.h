@@ -16,12 +16,12 @@ u32 logical_processor_count();
 
 // The operating system's number for the calling thread.
 u32 current_thread_system_id();
-// The number given with set_current_thread_id, else the operating system's.
+// The id set with set_current_thread_id, else the operating system's.
 u32 current_thread_id();
 void set_current_thread_id(u32 id);
 void set_current_thread_name(std::string_view name);
 
-// Lets the process use every processor of the machine, whatever it was started with.
+// Allows the process to run on every processor, regardless of its inherited affinity.
 void EnableAffinityConfiguration();
 
 // Gives up the rest of the time slice, with a full memory fence.
@@ -38,7 +38,7 @@ SleepResult AlertableSleep(std::chrono::microseconds duration);
 // suspended nor terminated in here.
 void SleepUntil(std::chrono::steady_clock::time_point time);
 
-// Slots with one value for each thread, 0 at first. A handle of 0xFFFFFFFF stands for none.
+// Thread-local slots with the initial value 0. A handle of 0xFFFFFFFF is invalid.
 u32 AllocateTlsHandle();
 bool FreeTlsHandle(u32 handle);
 u64 GetTlsValue(u32 handle);
@@ -49,7 +49,7 @@ bool SetTlsValue(u32 handle, u64 value);
 class Thread : public WaitHandle {
  public:
   struct CreationParameters {
-    // At least 1 MiB is given.
+    // At least 1 MiB is allocated.
     u64 stack_size = 4 * 1024 * 1024;
     bool create_suspended = false;
     i32 initial_priority = 0;
@@ -63,15 +63,15 @@ class Thread : public WaitHandle {
   static Thread* GetCurrentThread();
 
   // Ends the calling thread without running the destructors of the frames below. Thread-local
-  // objects are destroyed, and mutants that it owns are abandoned. The system keeps no exit code;
-  // it is here for the reader.
+  // objects are destroyed, and mutants that it owns are abandoned. The exit code is ignored, and
+  // only documents the reason.
   [[noreturn]] static void Exit(int exit_code);
 
   virtual u32 system_id() const = 0;
   const std::string& name() const { return name_; }
   virtual void set_name(std::string name) { name_ = std::move(name); }
 
-  // Kept for whoever asks; the operating system's scheduler does not hear of it.
+  // Only stored; it does not affect the operating system's scheduler.
   virtual int priority() = 0;
   virtual void set_priority(int priority) = 0;
   // One bit for each of the first 64 processors.
@@ -81,8 +81,8 @@ class Thread : public WaitHandle {
   // Runs the callback on this thread in its next alertable wait or sleep.
   virtual void QueueUserCallback(std::function<void()> callback) = 0;
 
-  // A thread runs while its suspend count is 0. Where it stops is told in qel/thread/host_code.h.
-  // Both give the count before the call, and false when the thread has ended.
+  // A thread runs while its suspend count is 0. See qel/thread/host_code.h for where it can stop.
+  // Both return the previous count, and false when the thread has ended.
   virtual bool Resume(u32* previous_suspend_count = nullptr) = 0;
   virtual bool Suspend(u32* previous_suspend_count = nullptr) = 0;
 

@@ -32,7 +32,7 @@ enum class WaitResult {
 class WaitHandle {
  public:
   virtual ~WaitHandle() = default;
-  // What the waits know the object by. Two handles of one thread give the same.
+  // The identity of the underlying object. Two handles of one thread return the same value.
   virtual void* native_handle() const = 0;
   // As the guest's kernel counts: above 0 when a wait would succeed. Events and timers 1, a
   // semaphore its count, a mutant 1 less the times that it is owned, a thread 1 once it has ended.
@@ -46,11 +46,11 @@ class Event : public WaitHandle {
   // Lets one waiting thread through for each time it is set.
   static std::unique_ptr<Event> CreateAutoResetEvent(bool initial_state);
 
-  // Each tells whether the event was set before.
+  // Both return whether the event was set before.
   virtual bool Set() = 0;
   virtual bool Reset() = 0;
-  // Lets those through that wait now (all, or one for an auto-reset event) and leaves the event
-  // reset.
+  // Releases the threads that are waiting (all, or one for an auto-reset event) and leaves the
+  // event reset.
   virtual bool Pulse() = 0;
 };
 

@@ -5,7 +5,7 @@
 #include <array>
 #include <optional>
 
-// Where the guest's picture goes in the window, and what must be cleared around it.
+// The position of the guest's picture in the window, and the borders to clear around it.
 
 namespace qel::ui {
 

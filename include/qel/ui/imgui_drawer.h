@@ -93,7 +93,7 @@ class ImGuiDrawer final : public WindowInputListener, public UIDrawer {
 
   // ImGui's own button state lags behind its event queue.
   std::bitset<ImGuiMouseButton_COUNT> mouse_buttons_down_;
-  // The touch that stands in for the mouse.
+  // The touch that emulates the mouse.
   std::optional<u32> touch_pointer_id_;
   // These differ while the drawer is detached. ImGui only reports changes, and sees none then.
   bool wants_text_input_ = false;

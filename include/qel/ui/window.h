@@ -29,7 +29,7 @@ class Window {
     kClosed,
     kOpening,
     kOpen,
-    kClosingNotifying,  // listeners are being told
+    kClosingNotifying,  // listeners are being notified
     kClosing,           // the platform's window is being destroyed
     kClosedIterating,   // closed from a listener that has not returned yet; cannot be reopened
     kDeleting,

@@ -8,9 +8,9 @@
 
 namespace qel::ui {
 
-// The UI thread as others see it: whoever makes the context is on that thread, and everybody else
-// hands work to it through the context. Work that was accepted runs exactly once and in order;
-// after the context has quit, none is accepted.
+// The interface to the UI thread, which is the thread that creates the context. Other threads pass
+// work to it through the context. Accepted work runs exactly once and in order; after the context
+// has quit, none is accepted.
 //
 // The UI thread never waits for a thread that may be inside CallInUIThreadSynchronous.
 class WindowedAppContext {
@@ -48,7 +48,7 @@ class WindowedAppContext {
   std::mutex mutex_;  // guards all that follows
   std::deque<std::function<void()>> pending_functions_;
   bool accepts_functions_ = true;
-  bool has_loop_ = true;  // until the derived class is gone
+  bool has_loop_ = true;  // false once the derived class is destroyed
 };
 
 }  // namespace qel::ui

@@ -27,8 +27,8 @@ constexpr bool IsMmioUpperHalf(u32 half) {
 // The bits of a condition field, in the guest's order.
 inline constexpr std::array<std::string_view, 4> kConditionBits = {"lt", "gt", "eq", "so"};
 
-// The locals of one generated function: each flag says that the body names that local, so that the
-// function has to declare it.
+// The locals of one generated function: a flag is set when the body uses that local, so that the
+// function declares it.
 struct LocalsUsage {
   bool ctr = false;
   bool xer = false;
@@ -47,10 +47,9 @@ struct LocalsUsage {
   u32 mmio_base_regs = 0;
 };
 
-// What an instruction's emitter works on: the instruction, the function it stands in, and the text
-// that takes its C++ form. Emission makes one context for each function, puts one instruction after
-// the other into it and calls DispatchInstruction for each. The context owns nothing that it refers
-// to.
+// The state for an instruction's emitter: the instruction, its function, and the generated text.
+// Emission creates one context for each function, and calls DispatchInstruction for one instruction
+// after the other. The context does not own the objects that it refers to.
 struct BuilderContext {
   std::string& out;
   const EmitEnvironment& environment;
@@ -58,12 +57,12 @@ struct BuilderContext {
 
   Instruction insn{};
   u32 address = 0;                        // Of `insn`.
-  const JumpTable* jump_table = nullptr;  // The table of a `bctr`, when emission knows one.
+  const JumpTable* jump_table = nullptr;  // The table of a `bctr`, if known.
 
   LocalsUsage locals{};
 
-  // The floating-point mode the generated code is in: 0 unknown, as after every label; 1 denormals
-  // are kept; 2 denormals are flushed to zero.
+  // The floating-point mode of the generated code: 0 unknown, as after every label; 1 denormals are
+  // preserved; 2 denormals are flushed to zero.
   u32 flush_mode_state = 0;
 
   // The labels that the text jumps to, one entry for each jump.
@@ -97,16 +96,16 @@ struct BuilderContext {
     out += '\n';
   }
 
-  // Appends text whose registers and numbers come from the current instruction. In it stand for
-  //   $g1 $f1 $v1  the general, floating-point or vector register in operand 1
+  // Appends text in which these placeholders are replaced:
+  //   $g1 $f1 $v1  the general-purpose, floating-point or vector register in operand 1
   //   $c1 $b1      the condition field, or the condition bit (as in cr6.eq), in operand 1
   //   $i1 $u1 $h1  operand 1 as a signed number, an unsigned one, or an unsigned upper half
-  //   $a1          general register 1 and "+", for the base of an address; nothing for r0
+  //   $a1          general-purpose register 1 and "+", for a base address; nothing for r0
   //   $cr6 $ctr $xer $reserved $temp $vTemp $ea $env
   //                that register or scratch local
-  //   $mmd $mmx    in the name of a memory accessor: what lets an access with a displacement, or
-  //                with an index, reach device registers, if it may have to
-  //   $x $y $z     the texts handed over
+  //   $mmd $mmx    in a memory accessor's name: selects the variant for device registers if an
+  //                access with a displacement, or with an index, may need it
+  //   $x $y $z     the arguments
   void append_text(std::string_view text, std::string_view x = {}, std::string_view y = {},
                    std::string_view z = {});
   // The same as a line of its own.
@@ -129,19 +128,19 @@ struct BuilderContext {
   void set_mmio_base(u32 number, bool is_base);
   bool is_mmio_base(u32 number) const { return locals.mmio_base_regs >> number & 1; }
 
-  // Whether the access may go to a device register: its base is known to be one's address, or the
-  // guest puts an `eieio` after it.
+  // Whether the access may refer to a device register: its base is known to be the address of one,
+  // or an `eieio` follows.
   bool is_mmio_access() const;
   bool is_mmio_access_indexed() const;
 
   // Calls a generated function or an import.
   void emit_call(std::string_view indent, const FunctionNode& callee);
 
-  // Calls the function that the current instruction branches to. Where the analysis does not know
-  // it, the generated code ends the program.
+  // Calls the function that the current instruction branches to. For an unresolved target, the
+  // generated code ends the program.
   void emit_function_call(u32 target);
 
-  // Goes to a place in this function when the condition, a text with placeholders, holds.
+  // Jumps to an address in this function when the condition, a text with placeholders, is true.
   void emit_conditional_goto(std::string_view condition, u32 target);
 
   // The same for any target: another function is called, and then the generated function returns.

@@ -21,13 +21,13 @@ struct Emitter {
   std::string_view z{};
 };
 
-// The text as it stands.
+// The text without additions.
 void Line(BuilderContext& builder, const Emitter& emitter);
 // Followed by the comparison of a record form.
 void Integer(BuilderContext& builder, const Emitter& emitter);
-// Where denormals are kept, as in the guest's scalar unit.
+// With denormals preserved, as in the guest's scalar unit.
 void Scalar(BuilderContext& builder, const Emitter& emitter);
-// Where denormals are flushed, as in its vector unit.
+// With denormals flushed, as in its vector unit.
 void VectorFloat(BuilderContext& builder, const Emitter& emitter);
 
 // Once for each of a vector's lanes: $x is the lane and $y the number of its lowest byte.
@@ -39,7 +39,7 @@ void Lanes(BuilderContext& builder, const Emitter& emitter) {
   }
 }
 
-// One table for each file beside this one.
+// One table for each source file of this folder.
 extern const std::span<const Emitter> kArithmeticEmitters;
 extern const std::span<const Emitter> kLogicalEmitters;
 extern const std::span<const Emitter> kRotateEmitters;

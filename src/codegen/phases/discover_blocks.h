@@ -13,7 +13,7 @@
 
 namespace qel::codegen {
 
-// What belongs to one function, and where it leads.
+// The code of one function, and its branches to others.
 struct DiscoveredBlocks {
   std::vector<Block> blocks;  // In order of address. They may touch but not overlap.
   std::vector<UnresolvedBranch> unresolved_jumps;  // Every call, and the jumps out of the function.
@@ -23,9 +23,9 @@ struct DiscoveredBlocks {
   std::vector<u32> call_targets;                        // Those outside the function.
 };
 
-// Follows a function from its entry. `size` is what the image or the configuration says of it, or 0
-// when nothing does; then it may reach to the end of the region that it starts in. It never follows
-// a jump to one of the known entries but its own.
+// Follows a function from its entry. `size` is the declared size, or 0 for an unknown one; then the
+// function may extend to the end of its region. Jumps to known entries other than its own are not
+// followed.
 DiscoveredBlocks discoverBlocks(const DecodedImage& image, u32 entry, CodeRegion region,
                                 const std::unordered_set<u32>& known_entries, u32 size,
                                 const std::unordered_map<u32, JumpTable>& manual_tables);

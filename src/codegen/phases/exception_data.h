@@ -12,18 +12,18 @@ namespace qel::codegen {
 class BinaryView;
 struct SaveRestoreHelpers;
 
-// What the image says of a function's exceptions.
+// A function's exception handling data.
 struct ExceptionData {
   ExceptionInfo info;
   std::vector<u32> functions;  // Handlers and funclets, which are functions of their own.
-  std::vector<u32> labels;     // Places in the function itself.
+  std::vector<u32> labels;     // Labels in the function itself.
 };
 
-// The size of what the compiler puts in front of a function that has a handler: the handler's
-// address and that of its data.
+// The size of the data that the compiler stores before a function with a handler: the addresses of
+// the handler and of its data.
 inline constexpr u32 kHandlerPairSize = 8;
 
-// Nothing when there are no data, or none that can be right.
+// Returns nothing when the data is missing or invalid.
 std::optional<ExceptionData> ReadExceptionData(const BinaryView& view, u32 function,
                                                u32 prolog_length,
                                                const SaveRestoreHelpers& helpers);

@@ -11,7 +11,7 @@ struct CodegenContext;
 // The steps of the analysis, in their order. Only the first and the last can fail.
 namespace qel::codegen::phases {
 
-// Enters the functions whose start is known before any code is followed.
+// Adds the functions whose start is known before any code is followed.
 std::expected<void, Error> Register(CodegenContext& context);
 // Separates code from padding.
 std::expected<void, Error> Scan(CodegenContext& context);
@@ -21,7 +21,7 @@ std::expected<void, Error> Discover(CodegenContext& context);
 std::expected<void, Error> GapFill(CodegenContext& context);
 // Ties the branches between functions to their targets.
 std::expected<void, Error> Merge(CodegenContext& context);
-// Checks that no branch leads nowhere.
+// Checks that every branch has a valid target.
 std::expected<void, Error> Validate(CodegenContext& context);
 
 }  // namespace qel::codegen::phases

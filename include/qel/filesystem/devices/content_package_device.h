@@ -14,12 +14,12 @@ namespace qel::filesystem {
 
 class PackageFiles;
 
-// A content package of the console, mounted for reading: a saved game, an update, downloaded
-// content or a whole game. Behind its header lies either a volume of blocks under hash tables, or a
-// disc's file system that may spread over data files in a folder beside the package.
+// A content package of the console, mounted read-only: a saved game, an update, downloaded content
+// or a whole game. Its header is followed either by a volume of blocks under hash tables, or by a
+// disc's file system, which may be stored in data files in a folder next to the package.
 class StfsContainerDevice final : public Device {
  public:
-  // `host_path` is the package file, or a folder in which to look for one.
+  // `host_path` is the package file, or a folder to search for one.
   StfsContainerDevice(std::string_view mount_path, const std::filesystem::path& host_path);
   ~StfsContainerDevice() override;
 

@@ -11,7 +11,7 @@
 
 namespace qel::filesystem {
 
-// The image of a game disc, mounted read-only. The whole image is mapped once: entries stand for
+// The image of a game disc, mounted read-only. The whole image is mapped once: entries refer to
 // ranges of the mapping, and reading a file copies from it.
 class DiscImageDevice final : public Device {
  public:

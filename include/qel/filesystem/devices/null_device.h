@@ -12,7 +12,7 @@ namespace qel::filesystem {
 // written.
 class NullDevice : public Device {
  public:
-  // The names begin with a backslash, as they follow the mount path.
+  // The names begin with a backslash, because they follow the mount path.
   NullDevice(const std::string& mount_path, const std::initializer_list<std::string>& null_paths);
 
   bool Initialize() override;

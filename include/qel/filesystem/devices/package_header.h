@@ -21,9 +21,9 @@ constexpr u32 load_block_number(const u8* bytes) {
   return bytes[0] | bytes[1] << 8 | bytes[2] << 16;
 }
 
-// Where the parts of a block volume lie.
+// The layout of a block volume.
 struct StfsVolumeDescriptor {
-  bool read_only_format;    // One copy of each hash table, and nothing may change.
+  bool read_only_format;    // One copy of each hash table; the volume is read-only.
   bool second_copy_active;  // Which copy of the topmost hash table is current.
   u16 file_table_block_count;
   u32 file_table_block;
@@ -31,13 +31,13 @@ struct StfsVolumeDescriptor {
   u32 free_block_count;
 };
 
-// Where a disc volume begins in its blocks.
+// The layout of a disc volume.
 struct SvodDeviceDescriptor {
   bool enhanced_layout;
   u32 start_data_block;
 };
 
-// What a package says of its content, byte for byte as it lies in the file.
+// The metadata in a package's header, byte for byte.
 class XContentMetadata {
  public:
   // The name shown to the player, in one of the console's languages (1 to 12; others give that of
@@ -59,7 +59,7 @@ struct StfsHeader {
   XContentMetadata metadata;
 
   bool is_magic_valid() const;
-  // Where the package's first block begins in the file.
+  // The offset of the package's first block in the file.
   u64 first_block_offset() const;
   u32 header_size() const;
 };

@@ -4,8 +4,8 @@
 #include <qel/graphics/xenos.h>
 #include <qel/types.h>
 
-// Where a texture's data is in guest memory, and decoders of the texture fetch constant. Sizes are
-// in texels unless a name or a comment says blocks.
+// The memory layout of guest textures, and decoders of the texture fetch constant. Sizes are in
+// texels unless a name or a comment says blocks.
 namespace qel::graphics::texture_util {
 
 // Every output may be null. A page of 0 means that the texture does not use that part.

@@ -7,9 +7,8 @@
 #include <string>
 #include <vector>
 
-// Views of a title's own data: its name, icon and achievements. They read bytes that somebody else
-// keeps, mostly a resource of the game's image in guest memory, and find nothing where the data is
-// cut off.
+// Views of a title's resources: its name, icon and achievements. They do not own the data, which is
+// mostly a resource of the game's image in guest memory, and ignore entries outside truncated data.
 namespace qel::system {
 
 enum class XLanguage : u32 {
@@ -57,7 +56,7 @@ static_assert(sizeof(XdbfAchievementTableEntry) == 36);
 class XdbfWrapper {
  public:
   XdbfWrapper() = default;
-  // Invalid when the bytes are no such container; then nothing else may be asked.
+  // Invalid when the data is no such container; then no other function may be called.
   XdbfWrapper(const u8* data, std::size_t size);
 
   bool is_valid() const { return data_ != nullptr; }
@@ -87,7 +86,7 @@ class XdbfGameData : public XdbfWrapper {
 // Another form of a title's data: a list of chunks.
 class GameInfoWrapper {
  public:
-  // Invalid unless the bytes hold every chunk; then nothing else may be asked.
+  // Invalid unless the data contains all chunks; then no other function may be called.
   GameInfoWrapper(const u8* data, std::size_t size);
 
   bool is_valid() const { return common_ && title_ && executable_; }

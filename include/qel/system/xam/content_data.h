@@ -19,7 +19,7 @@ namespace xam {
 
 // As a title id: the running title.
 inline constexpr u32 kRunningTitle = 0xFFFFFFFF;
-// As an owner: the user for whom the operation runs. In a descriptor, 0 means the same.
+// As an owner: the user who started the operation. In a descriptor, 0 has the same meaning.
 inline constexpr u64 kCallingUser = 0xFFFFFFFFFFFFFFFF;
 // The owner of content that all users share.
 inline constexpr u64 kAllUsers = 0;

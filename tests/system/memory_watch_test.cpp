@@ -62,17 +62,22 @@ struct Fixture {
   std::pair<u32, u32> unneeded;
 };
 
-// Uses up the mappings that the host lets a process have.
+// Uses up the mappings of a process on a host with the usual limit.
 class MappingExhaustion {
  public:
   MappingExhaustion() {
-    for (u8* page = memory_; mprotect(page, 0x1000, PROT_READ) == 0; page += 0x2000) {
+    for (u8* page = memory_; page < memory_ + kSize; page += 0x2000) {
+      if (mprotect(page, 0x1000, PROT_READ) != 0) break;
     }
   }
-  ~MappingExhaustion() { munmap(memory_, kSize); }
+  ~MappingExhaustion() {
+    // AddressSanitizer needs mappings of its own for the release.
+    mprotect(memory_, kSize, PROT_NONE);
+    munmap(memory_, kSize);
+  }
 
  private:
-  static constexpr std::size_t kSize = std::size_t{1} << 40;
+  static constexpr std::size_t kSize = 0x20000000;
   u8* const memory_ = static_cast<u8*>(
       mmap(nullptr, kSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0));
 };

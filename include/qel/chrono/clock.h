@@ -74,9 +74,6 @@ struct NtSystemClock {
   static constexpr time_point from_file_time(u64 file_time) {
     return time_point(duration(static_cast<i64>(file_time)));
   }
-  static constexpr u64 to_file_time(time_point point) {
-    return static_cast<u64>(point.time_since_epoch().count());
-  }
 };
 
 }  // namespace detail

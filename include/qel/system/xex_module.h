@@ -35,8 +35,6 @@ class XexModule final : public Module {
   [[nodiscard]] bool LoadContinue();
   // Gives the guest memory back.
   bool Unload();
-  // Whether the image is in guest memory.
-  bool is_loaded() const { return loaded_; }
 
   // Applies this update to a module that `LoadContinue` has not seen yet. 0 when that is done;
   // otherwise the module is as before.

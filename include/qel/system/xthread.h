@@ -76,7 +76,6 @@ class XThread : public XObject {
   // Ends the thread and returns once it has left its stack. The caller holds no lock.
   X_STATUS Terminate(int exit_code);
 
-  const CreationParams& creation_params() const { return creation_params_; }
   u32 thread_id() const { return thread_id_; }
   bool is_guest_thread() const { return !is_host_object(); }
   bool main_thread() const { return main_thread_; }

@@ -41,7 +41,6 @@ class D3D12Provider final : public GraphicsProvider {
     return GetDescriptorSize(D3D12_DESCRIPTOR_HEAP_TYPE_SAMPLER);
   }
   u32 GetRTVDescriptorSize() const { return GetDescriptorSize(D3D12_DESCRIPTOR_HEAP_TYPE_RTV); }
-  u32 GetDSVDescriptorSize() const { return GetDescriptorSize(D3D12_DESCRIPTOR_HEAP_TYPE_DSV); }
 
   // For CPU and GPU handles.
   template <typename Handle>

@@ -97,7 +97,7 @@ class BaseHeap {
   // New memory is not zeroed.
   [[nodiscard]] virtual bool Alloc(u32 size, u32 alignment, u32 allocation_type, u32 protect,
                                    bool top_down, u32* out_address);
-  // Commits and reserves over what is there; only a pure reservation wants free pages.
+  // Commits and reserves over existing allocations; only a pure reservation requires free pages.
   [[nodiscard]] virtual bool AllocFixed(u32 base_address, u32 size, u32 alignment,
                                         u32 allocation_type, u32 protect);
   [[nodiscard]] virtual bool AllocRange(u32 low_address, u32 high_address, u32 size, u32 alignment,
@@ -141,8 +141,8 @@ class BaseHeap {
   virtual HostPageLock AcquireHostPageReconcileLock() const;
   virtual bool IsHostPageWriteWatched(u32 host_page) const;
 
-  // AllocRange and AllocFixed without the filling that `scribble_heap` asks for, which must wait
-  // until no heap is locked.
+  // AllocRange and AllocFixed without the filling of `scribble_heap`, which must not happen while a
+  // heap is locked.
   bool TakeRange(u32 low_address, u32 high_address, u64 size, u64 alignment, u32 allocation_type,
                  u32 protect, bool top_down, u32* out_address);
   bool TakeFixed(u32 base_address, u64 size, u64 alignment, u32 allocation_type, u32 protect);
@@ -208,7 +208,7 @@ class PhysicalHeap final : public BaseHeap {
 
   u32 GetPhysicalAddress(u32 address) const { return address - heap_base_ + physical_base_; }
 
-  // Takes the highest free physical memory, whatever `top_down` says.
+  // Allocates the highest free physical memory, regardless of `top_down`.
   [[nodiscard]] bool Alloc(u32 size, u32 alignment, u32 allocation_type, u32 protect, bool top_down,
                            u32* out_address) override;
   [[nodiscard]] bool AllocFixed(u32 base_address, u32 size, u32 alignment, u32 allocation_type,
@@ -243,13 +243,13 @@ class PhysicalHeap final : public BaseHeap {
   HostPageLock AcquireHostPageReconcileLock() const override;
   bool IsHostPageWriteWatched(u32 host_page) const override;
 
-  // The part of the range that lies in the window; the offset counts from the window's start.
+  // The part of the range inside the window; the offset counts from the window's start.
   std::optional<HostPages> FindHostPages(i64 offset, u32 length) const;
   PhysicalRange GetPhysicalRange(HostPages pages) const;
   // Calls visit(pages) for each run of pages that match.
   template <typename Matches, typename Visit>
   static void ForEachRun(HostPages pages, Matches matches, Visit visit);
-  // Where the page begins in the window.
+  // The page's offset in the window.
   u32 OffsetOf(u32 host_page) const;
   bool IsGuestWritable(u32 host_page) const;
   bool ProtectHostPages(HostPages pages, PageAccess access);

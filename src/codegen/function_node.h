@@ -100,7 +100,8 @@ struct FunctionNode {
   FunctionAuthority authority;
   FunctionState state = FunctionState::kRegistered;
   bool has_exception_handler = false;
-  bool share_registers = false;  // An exception funclet, which works on its parent's registers.
+  // Works on another function's registers: an exception funclet, a shared part or an outside case.
+  bool share_registers = false;
   std::vector<Block> blocks;
   std::vector<const DecodedInstruction*>
       instructions;  // In order of address; the decoded image owns them.

@@ -123,6 +123,9 @@ void SaveConfig(const std::filesystem::path& path);
 std::vector<FlagEntry>& GetRegistry();
 const FlagEntry* GetFlagInfo(std::string_view name);
 
+// Copies a string variable under the registry's lock, for threads other than the main one, which
+// may be replacing the text: CopyString(FLAGS_resolution_storage_).
+std::string CopyString(std::string& (*storage)());
 // An unknown name returns an empty or default value.
 std::string GetFlagByName(std::string_view name);
 Source GetFlagSource(std::string_view name);

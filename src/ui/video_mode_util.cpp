@@ -51,9 +51,9 @@ bool TryParseResolutionPreset(std::string_view text, i32& width, i32& height) {
 }
 
 bool ResolveConfiguredSize(i32& width, i32& height) {
-  // By name, under the registry's lock: guest threads ask while the settings may replace the
-  // string.
-  if (TryParseResolutionPreset(cvar::GetFlagByName("resolution"), width, height)) return true;
+  if (TryParseResolutionPreset(cvar::CopyString(FLAGS_resolution_storage_), width, height)) {
+    return true;
+  }
   width = FLAGS_window_width_storage_();
   height = FLAGS_window_height_storage_();
   if (width > 0 && height > 0) return true;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <qel/memory/layout.h>
 #include <qel/types.h>
 
 #include <bit>
@@ -10,7 +11,7 @@ namespace qel::graphics::xenos {
 
 // Guest memory
 
-constexpr u32 kPhysicalMemorySize = 0x20000000;
+using memory::kPhysicalMemorySize;
 constexpr u32 kPhysicalAddressMask = kPhysicalMemorySize - 1;
 
 // The byte swap that the GPU applies to every 32-bit word it reads from or writes to memory.

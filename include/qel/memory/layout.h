@@ -4,6 +4,8 @@
 
 namespace qel::memory {
 
+inline constexpr u32 kPhysicalMemorySize = 0x20000000;
+
 // Guest addresses from here up are a window on physical memory that starts one 4 KB page into it.
 inline constexpr u32 kOffsetWindowBase = 0xE0000000;
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <qel/memory/layout.h>
 #include <qel/memory/pages.h>
 #include <qel/ppc/memory.h>
 #include <qel/system/heap.h>
@@ -63,7 +64,7 @@ class Memory {
   }
   template <typename T = u8*>
   T TranslatePhysical(u32 physical_address) const {
-    return reinterpret_cast<T>(physical_membase_ + (physical_address & 0x1FFFFFFF));
+    return reinterpret_cast<T>(physical_membase_ + physical_address % kPhysicalMemorySize);
   }
   u32 HostToGuestVirtual(const void* host_address) const;
   // 0xFFFFFFFF for addresses outside the windows on physical memory.

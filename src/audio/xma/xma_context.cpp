@@ -9,10 +9,10 @@ namespace qel::audio {
 namespace {
 
 constexpr u32 kBlockBytes = XMA_CONTEXT_DATA::kBlockBytes;
-constexpr u32 kPhysicalMemoryBytes = 512 * 1024 * 1024;
+using memory::kPhysicalMemorySize;
 
 bool FitsInPhysicalMemory(u32 address, u32 size) {
-  return address % kPhysicalMemoryBytes + size <= kPhysicalMemoryBytes;
+  return address % kPhysicalMemorySize + size <= kPhysicalMemorySize;
 }
 
 bool BuffersFitInPhysicalMemory(const XMA_CONTEXT_DATA& data) {

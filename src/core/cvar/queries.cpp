@@ -34,6 +34,11 @@ const FlagEntry* GetFlagInfo(std::string_view name) {
   return registry.Find(name);
 }
 
+std::string CopyString(std::string& (*storage)()) {
+  std::lock_guard lock(GetState().mutex);
+  return storage();
+}
+
 std::string GetFlagByName(std::string_view name) {
   Registry& registry = GetState();
   std::lock_guard lock(registry.mutex);

@@ -37,8 +37,7 @@ class ImageFile {
       bytes_ = {mapping_->data(), mapping_->size()};
       return status::kSuccess;
     }
-    constexpr u64 kConsoleMemory = 0x20000000;
-    if (entry->size() > kConsoleMemory) return status::kNoMemory;
+    if (entry->size() > memory::kPhysicalMemorySize) return status::kNoMemory;
     buffer_.resize(entry->size());
     filesystem::File* file;
     X_STATUS result = entry->Open(filesystem::kAccessGenericRead, &file);

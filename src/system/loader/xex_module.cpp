@@ -122,8 +122,7 @@ bool XexModule::Load(std::string_view name, std::string_view path, const void* d
 }
 
 bool XexModule::Decrypt(std::span<u8> data) const {
-  // By name, under the registry's lock: guest threads load libraries while the console is open.
-  const std::string setting = cvar::GetFlagByName("xex_image_key");
+  const std::string setting = cvar::CopyString(FLAGS_xex_image_key_storage_);
   if (setting.empty()) return Fail("the image is encrypted, and xex_image_key is not set");
   const std::optional<ImageKey> console_key = ParseImageKey(setting);
   if (!console_key) return Fail("xex_image_key is not 32 hexadecimal digits");

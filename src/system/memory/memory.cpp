@@ -18,7 +18,6 @@ namespace qel::memory {
 namespace {
 
 constexpr u64 kPhysicalOffset = 0x100000000;
-constexpr u32 kPhysicalSize = 0x20000000;
 
 constexpr u32 kReserveCommit = kMemoryAllocationReserve | kMemoryAllocationCommit;
 constexpr u32 kReadWrite = kMemoryProtectRead | kMemoryProtectWrite;
@@ -38,13 +37,13 @@ constexpr View kViews[] = {
     {0x80000000, 0x10000000, 0x80000000},
     {0x90000000, 0x10000000, 0x80000000},
     // The windows on physical memory.
-    {0xA0000000, 0x20000000, kPhysicalOffset},
-    {0xC0000000, 0x20000000, kPhysicalOffset},
-    {0xE0000000, 0x20000000, kPhysicalOffset + 0x1000},
-    {kPhysicalOffset, kPhysicalSize, kPhysicalOffset},
+    {0xA0000000, kPhysicalMemorySize, kPhysicalOffset},
+    {0xC0000000, kPhysicalMemorySize, kPhysicalOffset},
+    {0xE0000000, kPhysicalMemorySize, kPhysicalOffset + 0x1000},
+    {kPhysicalOffset, kPhysicalMemorySize, kPhysicalOffset},
 };
 // The last window looks one page past physical memory.
-constexpr u64 kSectionSize = kPhysicalOffset + kPhysicalSize + 0x1000;
+constexpr u64 kSectionSize = kPhysicalOffset + kPhysicalMemorySize + 0x1000;
 
 std::atomic<Memory*> active_memory = nullptr;
 
@@ -85,7 +84,7 @@ bool Memory::Initialize() {
   InitializeHeaps();
   if (!AllocateConsoleMemory()) return false;
   mmio_handler_ = runtime::MMIOHandler::Install(
-      virtual_membase_, physical_membase_, physical_membase_ + kPhysicalSize - 1,
+      virtual_membase_, physical_membase_, physical_membase_ + kPhysicalMemorySize - 1,
       HostToGuestVirtualThunk, this, AccessViolationCallbackThunk, this);
   if (!mmio_handler_) {
     QEL_LOG_ERROR(log::sys, "Unable to install MMIO handlers");
@@ -119,12 +118,12 @@ void Memory::InitializeHeaps() {
                         0x10000);
   v80000000_.Initialize(this, virtual_membase_, HeapType::kImage, 0x80000000, 0x10000000, 0x10000);
   v90000000_.Initialize(this, virtual_membase_, HeapType::kImage, 0x90000000, 0x10000000, 0x1000);
-  physical_.Initialize(this, physical_membase_, HeapType::kPhysical, 0x00000000, kPhysicalSize,
-                       0x1000);
-  vA0000000_.Initialize(this, virtual_membase_, HeapType::kPhysical, 0xA0000000, 0x20000000,
-                        0x10000, &physical_);
-  vC0000000_.Initialize(this, virtual_membase_, HeapType::kPhysical, 0xC0000000, 0x20000000,
-                        0x1000000, &physical_);
+  physical_.Initialize(this, physical_membase_, HeapType::kPhysical, 0x00000000,
+                       kPhysicalMemorySize, 0x1000);
+  vA0000000_.Initialize(this, virtual_membase_, HeapType::kPhysical, 0xA0000000,
+                        kPhysicalMemorySize, 0x10000, &physical_);
+  vC0000000_.Initialize(this, virtual_membase_, HeapType::kPhysical, 0xC0000000,
+                        kPhysicalMemorySize, 0x1000000, &physical_);
   vE0000000_.Initialize(this, virtual_membase_, HeapType::kPhysical, 0xE0000000, 0x1FD00000, 0x1000,
                         &physical_);
 }
@@ -138,7 +137,7 @@ bool Memory::AllocateConsoleMemory() {
       physical_.AllocFixed(0x1FFF0000, 0x10000, 0x10000, kMemoryAllocationReserve, 0) &&
       vC0000000_.AllocFixed(0xC0000000, 0x1000000, 32, kReserveCommit, kReadWrite) &&
       // Devices access physical memory by address, regardless of its allocation.
-      memory::AllocFixed(physical_membase_, kPhysicalSize, AllocationType::kCommit,
+      memory::AllocFixed(physical_membase_, kPhysicalMemorySize, AllocationType::kCommit,
                          PageAccess::kReadWrite) &&
       vA0000000_.Alloc(0x340000, 0x10000, kMemoryAllocationReserve, 0, false, &address) &&
       v80000000_.Alloc(0x40000, 0x1000, kMemoryAllocationCommit, kReadWrite, false, &address);

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "graphics/d3d12/flags.h"
+#include "graphics/flags.h"
 #include "graphics/pipeline/shader/dxbc/modification.h"
 
 namespace qel::graphics::d3d12 {
@@ -102,8 +103,7 @@ bool PipelineTranslator::TranslateAnalyzedShader(D3D12Translation& translation) 
 }
 
 void PipelineTranslator::Dump(const D3D12Translation& translation) const {
-  // By name, under the registry's lock: the main thread may be replacing the string.
-  const std::string folder = cvar::GetFlagByName("dump_shaders");
+  const std::string folder = cvar::CopyString(FLAGS_dump_shaders_storage_);
   if (folder.empty()) return;
   const char* kind = translation.shader().type() == xenos::ShaderType::kVertex ? "d3d12"
                      : settings_.render_targets.path == RenderTargetPath::kRov ? "d3d12_rov"

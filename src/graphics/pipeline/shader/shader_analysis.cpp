@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "graphics/flags.h"
 #include "graphics/pipeline/shader/shader.h"
 
 namespace qel::graphics {
@@ -60,8 +61,7 @@ void Shader::AnalyzeUcode(string::StringBuffer& text) {
   }
 
   analyzed_ = true;
-  // By name, under the registry's lock: the main thread may be replacing the string.
-  const std::string dump_folder = cvar::GetFlagByName("dump_shaders");
+  const std::string dump_folder = cvar::CopyString(FLAGS_dump_shaders_storage_);
   if (dump_folder.empty() || ucode_dwords_.empty()) return;
   try {
     DumpUcode(to_path(dump_folder));

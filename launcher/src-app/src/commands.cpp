@@ -74,9 +74,7 @@ Json start_build(AppState& state, const Request& request) {
   }
   start_task(state, "build", [=, &state](Reporter& reporter) {
     state.rebuilding = is_built(root, check_game_files(root));
-    const bool ok = run_build(reporter, root);
-    state.rebuilding = false;
-    return ok;
+    return run_build(reporter, root);
   });
   return nullptr;
 }

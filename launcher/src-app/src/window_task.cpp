@@ -55,6 +55,7 @@ void run_task(AppState& state, const std::string& task,
     reporter.fail(task, task, error.what());
   }
   // In this order, because the page may start the next task as soon as it sees the event.
+  state.rebuilding = false;
   state.busy = false;
   state.emit("task-finished", {{"task", task}, {"ok", ok}});
 }

@@ -13,7 +13,7 @@
 #include <ranges>
 #include <utility>
 
-#include "system/xam/package_paths.h"
+#include "system/xam/package_files.h"
 #include "system/xam/replaced_package.h"
 
 namespace qel::system::xam {
@@ -38,17 +38,6 @@ u64 StorageOwner(u64 xuid, XContentType type) {
 
 std::string TypeFolderName(XContentType type) {
   return fmt::format("{:08X}", std::to_underlying(type));
-}
-
-void LogFailure(std::string_view action, const fs::path& path, std::error_code error) {
-  QEL_LOG_ERROR(log::sys, "Content: cannot {} {}: {}", action, path_to_utf8(path), error.message());
-}
-
-bool CreateFolder(const fs::path& folder) {
-  std::error_code error;
-  fs::create_directories(folder, error);
-  if (error) LogFailure("create", folder, error);
-  return !error;
 }
 
 // Undoes a failed creation, which would otherwise be listed as a package.

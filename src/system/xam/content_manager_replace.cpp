@@ -14,7 +14,7 @@
 #include <ranges>
 #include <utility>
 
-#include "system/xam/package_paths.h"
+#include "system/xam/package_files.h"
 #include "system/xam/replaced_package.h"
 
 // Replacing a package, and getting what the game writes safely onto the disk.

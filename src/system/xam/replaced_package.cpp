@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "system/xam/package_paths.h"
+#include "system/xam/package_files.h"
 
 namespace qel::system::xam {
 namespace {
@@ -48,18 +48,7 @@ bool Rename(const fs::path& from, const fs::path& to) {
 bool Remove(const fs::path& path) {
   std::error_code error;
   fs::remove_all(path, error);
-  if (error) {
-    QEL_LOG_ERROR(log::sys, "Content: cannot delete {}: {}", path_to_utf8(path), error.message());
-  }
-  return !error;
-}
-
-bool CreateFolder(const fs::path& path) {
-  std::error_code error;
-  fs::create_directories(path, error);
-  if (error) {
-    QEL_LOG_ERROR(log::sys, "Content: cannot create {}: {}", path_to_utf8(path), error.message());
-  }
+  if (error) LogFailure("delete", path, error);
   return !error;
 }
 

@@ -1,6 +1,8 @@
-#include "system/xam/package_paths.h"
+#include "system/xam/package_files.h"
 
 #include <qel/filesystem/host_file.h>
+#include <qel/logging.h>
+#include <qel/path.h>
 #include <qel/string/utf8.h>
 
 namespace qel::system::xam {
@@ -30,6 +32,17 @@ fs::path FindHeader(const fs::path& package) {
   const fs::path type = package.parent_path();
   return FindIgnoringCase(type.parent_path() / "Headers" / type.filename(),
                           package.filename().string() + ".header");
+}
+
+bool CreateFolder(const fs::path& folder) {
+  std::error_code error;
+  fs::create_directories(folder, error);
+  if (error) LogFailure("create", folder, error);
+  return !error;
+}
+
+void LogFailure(std::string_view action, const fs::path& path, std::error_code error) {
+  QEL_LOG_ERROR(log::sys, "Content: cannot {} {}: {}", action, path_to_utf8(path), error.message());
 }
 
 }  // namespace qel::system::xam

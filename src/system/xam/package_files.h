@@ -2,8 +2,10 @@
 
 #include <filesystem>
 #include <string>
+#include <string_view>
+#include <system_error>
 
-// Where the content manager finds a package, whose name ignores ASCII case.
+// The files and folders of packages on the host. Package names ignore ASCII case.
 namespace qel::system::xam {
 
 // Works on bytes: names need not be UTF-8, and two that differ must never count as one package.
@@ -18,5 +20,10 @@ std::filesystem::path FindIgnoringCase(const std::filesystem::path& folder,
 
 // The header that belongs to a package's folder. It need not exist.
 std::filesystem::path FindHeader(const std::filesystem::path& package);
+
+// With all that are missing above it. Logs a failure.
+bool CreateFolder(const std::filesystem::path& folder);
+
+void LogFailure(std::string_view action, const std::filesystem::path& path, std::error_code error);
 
 }  // namespace qel::system::xam

@@ -1,4 +1,4 @@
-#include "codegen/analysis_errors.h"
+#include "codegen/analysis/analysis_errors.h"
 
 #include <catch2/catch_test_macros.hpp>
 

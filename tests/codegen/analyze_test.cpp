@@ -1,4 +1,4 @@
-#include "codegen/analyze.h"
+#include "codegen/analysis/analyze.h"
 
 #include <fmt/format.h>
 
@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "codegen/codegen_context.h"
+#include "codegen/analysis/codegen_context.h"
 #include "codegen/progress_reporter.h"
 #include "guest_image.h"
 

@@ -1,4 +1,4 @@
-#include "codegen/binary_view.h"
+#include "codegen/analysis/binary_view.h"
 
 #include <qel/system/module.h>
 

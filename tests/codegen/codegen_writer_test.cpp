@@ -1,10 +1,10 @@
-#include "codegen/codegen_writer.h"
+#include "codegen/output/codegen_writer.h"
 
 #include <catch2/catch_test_macros.hpp>
 #include <string>
 
 #include "captured_log.h"
-#include "codegen/codegen_context.h"
+#include "codegen/analysis/codegen_context.h"
 #include "guest_image.h"
 #include "temp_dir.h"
 

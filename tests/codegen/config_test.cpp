@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "captured_log.h"
-#include "codegen/config_loader.h"
+#include "codegen/config/config_loader.h"
 #include "temp_dir.h"
 
 namespace qel::codegen {

@@ -1,9 +1,9 @@
-#include "codegen/decoded_instruction.h"
+#include "codegen/instructions/decoded_instruction.h"
 
 #include <catch2/catch_test_macros.hpp>
 
-#include "codegen/decoded_image.h"
-#include "codegen/opcode_table.h"
+#include "codegen/analysis/decoded_image.h"
+#include "codegen/instructions/opcode_table.h"
 #include "guest_image.h"
 
 namespace qel::codegen {

@@ -1,4 +1,4 @@
-#include "codegen/disassembler.h"
+#include "codegen/instructions/disassembler.h"
 
 #include <catch2/catch_test_macros.hpp>
 #include <string>

@@ -5,11 +5,11 @@
 #include <utility>
 #include <vector>
 
-#include "codegen/binary_view.h"
+#include "codegen/analysis/binary_view.h"
+#include "codegen/analysis/function_graph.h"
 #include "codegen/builders/context.h"
-#include "codegen/config.h"
-#include "codegen/function_graph.h"
-#include "codegen/instruction_dispatch.h"
+#include "codegen/builders/instruction_dispatch.h"
+#include "codegen/config/config.h"
 
 namespace qel::codegen {
 

@@ -2,9 +2,9 @@
 #include <string>
 #include <unordered_set>
 
-#include "codegen/config.h"
-#include "codegen/emit_environment.h"
-#include "codegen/function_graph.h"
+#include "codegen/analysis/function_graph.h"
+#include "codegen/builders/emit_environment.h"
+#include "codegen/config/config.h"
 #include "guest_image.h"
 
 namespace qel::codegen {

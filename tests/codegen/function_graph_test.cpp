@@ -1,4 +1,4 @@
-#include "codegen/function_graph.h"
+#include "codegen/analysis/function_graph.h"
 
 #include <catch2/catch_test_macros.hpp>
 

@@ -1,4 +1,4 @@
-#include "codegen/function_scanner.h"
+#include "codegen/analysis/function_scanner.h"
 
 #include <catch2/catch_test_macros.hpp>
 #include <string>

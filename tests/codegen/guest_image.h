@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "codegen/binary_view.h"
+#include "codegen/analysis/binary_view.h"
 
 namespace qel::codegen {
 

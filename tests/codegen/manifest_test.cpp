@@ -1,11 +1,11 @@
-#include "codegen/manifest.h"
+#include "codegen/project/manifest.h"
 
 #include <algorithm>
 #include <catch2/catch_test_macros.hpp>
 #include <string>
 
 #include "captured_log.h"
-#include "codegen/host_path.h"
+#include "codegen/config/host_path.h"
 #include "temp_dir.h"
 
 namespace qel::codegen {

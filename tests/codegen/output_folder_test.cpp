@@ -1,4 +1,4 @@
-#include "codegen/output_folder.h"
+#include "codegen/output/output_folder.h"
 
 #include <sys/resource.h>
 

@@ -1,4 +1,4 @@
-#include "codegen/output_partition.h"
+#include "codegen/output/output_partition.h"
 
 #include <catch2/catch_test_macros.hpp>
 

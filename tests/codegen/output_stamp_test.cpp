@@ -1,4 +1,4 @@
-#include "codegen/output_stamp.h"
+#include "codegen/output/output_stamp.h"
 
 #include <catch2/catch_test_macros.hpp>
 

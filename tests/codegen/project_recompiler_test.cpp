@@ -1,4 +1,4 @@
-#include "codegen/project_recompiler.h"
+#include "codegen/project/project_recompiler.h"
 
 #include <fmt/format.h>
 #include <qel/kernel/export_tables.h>

@@ -1,4 +1,4 @@
-#include "codegen/template_registry.h"
+#include "codegen/templates/template_registry.h"
 
 #include <algorithm>
 #include <catch2/catch_test_macros.hpp>

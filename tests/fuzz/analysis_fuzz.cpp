@@ -10,8 +10,8 @@
 #include <utility>
 #include <vector>
 
-#include "codegen/analyze.h"
-#include "codegen/codegen_context.h"
+#include "codegen/analysis/analyze.h"
+#include "codegen/analysis/codegen_context.h"
 #include "damaged_file.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "codegen/opcode_table.h"
+#include "codegen/instructions/opcode_table.h"
 #include "oracle/guest_state.h"
 #include "oracle/trials.h"
 

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "codegen/opcode_table.h"
+#include "codegen/instructions/opcode_table.h"
 
 namespace qel::oracle {
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "codegen/opcode_table.h"
+#include "codegen/instructions/opcode_table.h"
 #include "oracle/guest_state.h"
 
 namespace qel::oracle {

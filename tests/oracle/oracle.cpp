@@ -13,7 +13,7 @@
 #include <string>
 #include <vector>
 
-#include "codegen/disassembler.h"
+#include "codegen/instructions/disassembler.h"
 #include "oracle/answers.h"
 #include "oracle/judgement.h"
 #include "oracle/recompiled.h"

@@ -3,7 +3,7 @@
 #include <array>
 #include <string_view>
 
-#include "codegen/opcode_table.h"
+#include "codegen/instructions/opcode_table.h"
 #include "oracle/guest_state.h"
 
 // The instructions and inputs of the oracle's trials. The same index and seed always produce the

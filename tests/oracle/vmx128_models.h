@@ -1,6 +1,6 @@
 #pragma once
 
-#include "codegen/opcode_table.h"
+#include "codegen/instructions/opcode_table.h"
 #include "oracle/guest_state.h"
 
 namespace qel::oracle {

@@ -3,11 +3,11 @@
 #include <nlohmann/json.hpp>
 #include <set>
 
-#include "codegen/binary_view.h"
-#include "codegen/config.h"
-#include "codegen/emit_environment.h"
-#include "codegen/function_graph.h"
-#include "codegen/template_registry.h"
+#include "codegen/analysis/binary_view.h"
+#include "codegen/analysis/function_graph.h"
+#include "codegen/builders/emit_environment.h"
+#include "codegen/config/config.h"
+#include "codegen/templates/template_registry.h"
 #include "oracle/recompiled.h"
 
 namespace qel::oracle {

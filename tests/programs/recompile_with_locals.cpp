@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "codegen/config.h"
+#include "codegen/config/config.h"
 #include "qelvane/commands/recompile_tests_command.h"
 #include "qelvane/console.h"
 

@@ -6,9 +6,9 @@
 #include <sstream>
 #include <string>
 
-#include "codegen/host_path.h"
-#include "codegen/manifest.h"
-#include "codegen/template_registry.h"
+#include "codegen/config/host_path.h"
+#include "codegen/project/manifest.h"
+#include "codegen/templates/template_registry.h"
 #include "qelvane/commands/init_command.h"
 #include "qelvane/console.h"
 #include "qelvane/presentation_sink.h"

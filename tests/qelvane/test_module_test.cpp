@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "captured_log.h"
-#include "codegen/codegen_context.h"
+#include "codegen/analysis/codegen_context.h"
 #include "codegen/guest_image.h"
 
 namespace qel::codegen {

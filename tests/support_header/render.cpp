@@ -2,7 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
-#include "codegen/template_registry.h"
+#include "codegen/templates/template_registry.h"
 
 // Prints the header that every generated source includes, for a module of no more than its layout.
 int main() {

@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "bench.h"
-#include "codegen/analyze.h"
-#include "codegen/codegen_context.h"
+#include "codegen/analysis/analyze.h"
+#include "codegen/analysis/codegen_context.h"
 
 namespace qel::bench {
 namespace {

@@ -11,10 +11,10 @@
 #include <variant>
 #include <vector>
 
-#include "codegen/analyze.h"
-#include "codegen/codegen_context.h"
-#include "codegen/config_loader.h"
-#include "codegen/vtable_scanner.h"
+#include "codegen/analysis/analyze.h"
+#include "codegen/analysis/codegen_context.h"
+#include "codegen/analysis/vtable_scanner.h"
+#include "codegen/config/config_loader.h"
 #include "command.h"
 
 namespace qel::probe {

@@ -3,12 +3,12 @@
 #include <fmt/format.h>
 
 #include "build_pack.h"
+#include "build_with_pack.h"
 #include "built_game.h"
 #include "child_process.h"
 #include "error.h"
 #include "game_files.h"
 #include "msvc_libraries.h"
-#include "pack_build.h"
 #include "prerequisites.h"
 #include "repository.h"
 

@@ -5,13 +5,13 @@
 #include <utility>
 
 #include "build_pack.h"
+#include "build_with_pack.h"
 #include "codecheck.h"
 #include "console_reporter.h"
 #include "disc_extraction.h"
 #include "error.h"
 #include "extract_task.h"
 #include "msvc_libraries.h"
-#include "pack_build.h"
 #include "source_archive.h"
 #include "text.h"
 

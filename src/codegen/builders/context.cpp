@@ -5,9 +5,9 @@
 #include <charconv>
 #include <vector>
 
-#include "codegen/binary_view.h"
-#include "codegen/config.h"
-#include "codegen/function_graph.h"
+#include "codegen/analysis/binary_view.h"
+#include "codegen/analysis/function_graph.h"
+#include "codegen/config/config.h"
 #include "codegen/log.h"
 
 namespace qel::codegen {

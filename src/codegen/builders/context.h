@@ -11,10 +11,10 @@
 #include <utility>
 #include <vector>
 
-#include "codegen/disassembler.h"
-#include "codegen/emit_environment.h"
-#include "codegen/function_node.h"
-#include "codegen/jump_table.h"
+#include "codegen/analysis/function_node.h"
+#include "codegen/builders/emit_environment.h"
+#include "codegen/config/jump_table.h"
+#include "codegen/instructions/disassembler.h"
 
 namespace qel::codegen {
 

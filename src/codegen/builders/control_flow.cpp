@@ -2,9 +2,9 @@
 
 #include <set>
 
+#include "codegen/analysis/function_graph.h"
 #include "codegen/builders/emitter.h"
-#include "codegen/config.h"
-#include "codegen/function_graph.h"
+#include "codegen/config/config.h"
 #include "codegen/log.h"
 
 // Branches. Inside a function they become jumps to labels, between functions calls. A branch that

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "codegen/builders/context.h"
-#include "codegen/instruction_id.h"
+#include "codegen/instructions/instruction_id.h"
 
 namespace qel::codegen {
 

@@ -1,7 +1,7 @@
 #include <bit>
 
 #include "codegen/builders/emitter.h"
-#include "codegen/config.h"
+#include "codegen/config/config.h"
 
 // Immediates and copies between registers. The condition register as a whole is a word with field 0
 // in front.

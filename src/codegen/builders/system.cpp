@@ -1,5 +1,5 @@
 #include "codegen/builders/emitter.h"
-#include "codegen/config.h"
+#include "codegen/config/config.h"
 
 // Fences, caches, traps, the machine state and the time base.
 

@@ -14,8 +14,8 @@
 #include <string_view>
 #include <vector>
 
-#include "codegen/manifest.h"
-#include "codegen/project_recompiler.h"
+#include "codegen/project/manifest.h"
+#include "codegen/project/project_recompiler.h"
 #include "core/toml_file.h"
 #include "qelvane/commands/project_scan.h"
 #include "qelvane/console.h"

@@ -12,7 +12,7 @@
 #include <set>
 #include <system_error>
 
-#include "codegen/whole_file.h"
+#include "codegen/output/whole_file.h"
 #include "qelvane/commands/init_command.h"
 #include "qelvane/commands/template_utils.h"
 

@@ -7,7 +7,7 @@
 #include <optional>
 #include <system_error>
 
-#include "codegen/manifest.h"
+#include "codegen/project/manifest.h"
 #include "qelvane/commands/init_command.h"
 #include "qelvane/commands/template_utils.h"
 #include "qelvane/console.h"

@@ -8,10 +8,10 @@
 #include <system_error>
 #include <vector>
 
-#include "codegen/escape.h"
-#include "codegen/host_path.h"
-#include "codegen/manifest.h"
-#include "codegen/template_registry.h"
+#include "codegen/config/host_path.h"
+#include "codegen/output/escape.h"
+#include "codegen/project/manifest.h"
+#include "codegen/templates/template_registry.h"
 #include "qelvane/commands/init_command.h"
 #include "qelvane/commands/template_utils.h"
 #include "qelvane/console.h"

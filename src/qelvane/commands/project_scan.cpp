@@ -12,8 +12,8 @@
 #include <system_error>
 #include <tuple>
 
-#include "codegen/escape.h"
-#include "codegen/template_registry.h"
+#include "codegen/output/escape.h"
+#include "codegen/templates/template_registry.h"
 #include "qelvane/commands/template_utils.h"
 
 namespace qelvane::cli {

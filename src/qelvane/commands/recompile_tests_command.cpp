@@ -18,11 +18,11 @@
 #include <unordered_map>
 #include <vector>
 
-#include "codegen/codegen_context.h"
-#include "codegen/emit_environment.h"
-#include "codegen/escape.h"
-#include "codegen/template_registry.h"
-#include "codegen/whole_file.h"
+#include "codegen/analysis/codegen_context.h"
+#include "codegen/builders/emit_environment.h"
+#include "codegen/output/escape.h"
+#include "codegen/output/whole_file.h"
+#include "codegen/templates/template_registry.h"
 #include "qelvane/commands/test_module.h"
 #include "qelvane/commands/test_specs.h"
 #include "qelvane/console.h"

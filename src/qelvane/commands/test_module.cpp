@@ -6,8 +6,8 @@
 #include <optional>
 #include <vector>
 
-#include "codegen/codegen_context.h"
-#include "codegen/decoded_instruction.h"
+#include "codegen/analysis/codegen_context.h"
+#include "codegen/instructions/decoded_instruction.h"
 #include "codegen/log.h"
 
 namespace qel::codegen {

@@ -1,0 +1,111 @@
+#include "codegen/project/project_outputs.h"
+
+#include <qel/logging.h>
+#include <qel/path.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <nlohmann/json.hpp>
+#include <string>
+
+#include "codegen/log.h"
+#include "codegen/output/escape.h"
+#include "codegen/output/output_stamp.h"
+#include "codegen/output/whole_file.h"
+#include "codegen/progress_reporter.h"
+#include "codegen/project/manifest.h"
+#include "codegen/project/project_modules.h"
+#include "codegen/templates/template_registry.h"
+
+namespace qel::codegen {
+namespace {
+
+namespace fs = std::filesystem;
+using nlohmann::json;
+
+json DescribeRegistry(const ManifestConfig& manifest, std::span<const ModuleTarget> libraries) {
+  json modules = json::array();
+  for (const ModuleTarget& library : libraries) {
+    std::string guest_path = library.guest_path;
+    std::ranges::replace(guest_path, '\\', '/');
+    modules.push_back({{"pe_name", EscapeForCpp(FileNameOf(guest_path))},
+                       {"guest_path", EscapeForCpp(guest_path)},
+                       {"shared_lib_name", library.library_name}});
+  }
+  return {{"project", manifest.name}, {"dll_modules", std::move(modules)}};
+}
+
+json DescribeBuild(const ManifestConfig& manifest, std::span<const ModuleTarget> libraries) {
+  json modules = json::array();
+  for (const ModuleTarget& library : libraries) {
+    modules.push_back({{"target_name", library.library_name.substr(manifest.name.size() + 1)},
+                       {"lib_name", library.library_name},
+                       {"output_dir", EscapeForCMake(library.config.out_directory_path)}});
+  }
+  return {{"project", manifest.name}, {"dll_modules", std::move(modules)}};
+}
+
+// The files of a game with libraries of its own.
+std::expected<void, Error> WriteLibraryFiles(const ManifestConfig& manifest,
+                                             std::span<const ModuleTarget> libraries,
+                                             const fs::path& folder, ProgressReporter* progress,
+                                             OutputChanges& changes) {
+  const struct {
+    const char* phase;
+    const char* file_name;
+    const char* template_id;
+    json data;
+  } outputs[] = {
+      {"module_registry", "module_registry.cpp", "codegen/module_registry_cpp",
+       DescribeRegistry(manifest, libraries)},
+      {"dll_targets.cmake", "dll_targets.cmake", "codegen/dll_targets_cmake",
+       DescribeBuild(manifest, libraries)},
+  };
+  TemplateRegistry templates;
+  for (const auto& [phase, file_name, template_id, data] : outputs) {
+    if (progress) progress->OnProjectPhaseStart(phase);
+    const fs::path path = folder / file_name;
+    const WriteOutcome outcome = WriteFileIfChanged(path, templates.render(template_id, data));
+    if (outcome == WriteOutcome::kFailed) {
+      return Fail(Error::kFailed, "Failed while writing {}: {}", path_to_utf8(path),
+                  std::strerror(errno));
+    }
+    QEL_LOG_TRACE(log::codegen, "Wrote {}", path_to_utf8(path));
+    auto& list = outcome == WriteOutcome::kWritten ? changes.written : changes.unchanged;
+    list.push_back(path_to_utf8(path));
+    if (progress) progress->OnProjectPhaseDone();
+  }
+  return {};
+}
+
+}  // namespace
+
+std::expected<void, Error> WriteProjectOutputs(const ManifestConfig& manifest,
+                                               std::span<const ModuleTarget> targets,
+                                               std::vector<fs::path> inputs, std::string_view stamp,
+                                               ProgressReporter* progress, OutputChanges& changes) {
+  const fs::path folder =
+      manifest.manifest_dir / to_path(manifest.entrypoint.config.out_directory_path);
+  if (!manifest.modules.empty()) {
+    const auto written = WriteLibraryFiles(manifest, targets.subspan(1), folder, progress, changes);
+    if (!written) return written;
+  }
+  std::ranges::sort(inputs);
+  const auto repeated = std::ranges::unique(inputs);
+  inputs.erase(repeated.begin(), repeated.end());
+  const fs::path stamp_file = folder / "codegen.build.stamp";
+  if (!WriteDepFile(folder / "codegen.d", stamp_file, inputs)) {
+    return Fail(Error::kFailed, "Failed to write {}: {}", path_to_utf8(folder / "codegen.d"),
+                std::strerror(errno));
+  }
+  // Written even when it is the same, because the build compares times; and last, so that the build
+  // starts again after a failure.
+  if (!WriteFile(stamp_file, stamp)) {
+    return Fail(Error::kFailed, "Failed to write {}: {}", path_to_utf8(stamp_file),
+                std::strerror(errno));
+  }
+  return {};
+}
+
+}  // namespace qel::codegen

@@ -10,6 +10,7 @@
 #include <string>
 #include <utility>
 
+#include "system/image_fixture.h"
 #include "temp_dir.h"
 
 namespace qel::codegen {
@@ -28,6 +29,7 @@ class Project {
   }
 
   const fs::path& root() const { return dir_.path(); }
+  void Write(const std::string& name, std::string_view content) const { dir_.Write(name, content); }
 
   void CopyImage(const char* image, const char* file) const {
     fs::copy_file(fs::path(QEL_GUEST_IMAGES) / image, root() / file,
@@ -78,6 +80,34 @@ TEST_CASE("a project is recompiled when something has changed, and no further th
   CHECK(project.Run() == "0 written, 0 unchanged, 0 deleted, 1 up to date");
 }
 
+TEST_CASE("the build learns of templates and updates that are added later") {
+  const Project project;
+  fs::create_directories(project.root() / "templates/codegen");
+  project.SetManifest(R"([entrypoint]
+file_path = "game/hello.xex"
+out_directory_path = "out"
+template_dir = "templates"
+)");
+  const auto has_dependency = [&](const char* path) {
+    return ReadAll(project.root() / "out/codegen.d")
+        .contains(fmt::format(" \\\n  {}/{}", fs::canonical(project.root()).string(), path));
+  };
+  CHECK(project.Run() == "9 written, 0 unchanged, 0 deleted, 0 up to date");
+  for (const char* folder : {"Game \\", "templates \\", "templates/codegen\n"}) {
+    INFO(folder);
+    CHECK(has_dependency(folder));
+  }
+  project.Write("Game/save", "");
+  CHECK(project.Run() == "0 written, 0 unchanged, 0 deleted, 1 up to date");
+
+  // The game finds an update whatever the case of its name.
+  const std::string image = ReadAll(project.root() / "Game/Hello.XEX");
+  const test::Bytes patch = test::WritePatch({image.begin(), image.end()}, {});
+  project.Write("Game/hello.xexp", {reinterpret_cast<const char*>(patch.data()), patch.size()});
+  CHECK(project.Run() == "0 written, 9 unchanged, 0 deleted, 0 up to date");
+  CHECK(has_dependency("Game/hello.xexp"));
+}
+
 TEST_CASE("a project is recompiled when an ordinal has been given to another function") {
   const Project project;
   project.Run();
@@ -112,6 +142,16 @@ out_directory_path = "other"
       ReadAll(project.root() / "out/dll_targets.cmake").contains("add_library(game_a__b_ SHARED"));
   CHECK(ReadAll(project.root() / "other/game_register.cpp").contains("QelModule_GetImageInfo"));
   CHECK(project.Run({.targets = {"a_\"b\""}}) == "0 written, 2 unchanged, 0 deleted, 2 up to date");
+
+  // Whatever is left of the libraries would become part of the next build.
+  project.SetManifest(
+      "[entrypoint]\nfile_path = \"game/hello.xex\"\nout_directory_path = \"out\"\n");
+  CHECK(project.Run() == "2 written, 7 unchanged, 2 deleted, 0 up to date");
+  CHECK_FALSE(fs::exists(project.root() / "out/module_registry.cpp"));
+  CHECK_FALSE(fs::exists(project.root() / "out/dll_targets.cmake"));
+  project.Write("out/module_registry.cpp", "the user's");
+  CHECK(project.Run() == "0 written, 0 unchanged, 0 deleted, 1 up to date");
+  CHECK(fs::exists(project.root() / "out/module_registry.cpp"));
 }
 
 TEST_CASE("a project that cannot be recompiled is left alone, with the reason") {

@@ -47,11 +47,15 @@ TEST_CASE_METHOD(Build, "the CMake cache is kept only after a successful configu
   CHECK_FALSE(fs::exists(cache));
 
   write_cache("stale");
+  REQUIRE(Run());
+  CHECK(Calls() == "configure\nconfigure\ncodegen\ncompile\n");
+
+  AddPack("false");
   CHECK_FALSE(Run());
+  CHECK(Calls() == "configure\nconfigure\n");
   CHECK(reporter.steps == Lines{"msvc skipped: ", "configure running: Preparing the build...",
                                 "configure failed: cmake failed. Open the log for details.",
                                 "compile skipped: "});
-  CHECK(Run());
 }
 
 TEST_CASE_METHOD(Build, "a hazard is regenerated without touching the port's own files") {

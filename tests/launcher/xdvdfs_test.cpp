@@ -78,6 +78,25 @@ TEST_CASE("malformed directory trees are walked once and in bounded time") {
     }
     CHECK(PathsOn(RawDisc(chain)).size() == 65);
   }
+  SECTION("a chain of folders with the longest names ends where paths get too long") {
+    std::vector<DiscNode> files;
+    for (int depth = 0; depth < 20; ++depth) {
+      files = {{"f", ""}, DiscFolder(std::string(255, 'n'), std::move(files))};
+    }
+    // 16 names and as many separators are 4096 bytes.
+    CHECK(PathsOn(LayDisc(std::move(files))).size() == 17);
+  }
+  SECTION("folders that overlap are read up to the size of the image") {
+    // Each folder extends to the end of the image and lists the next, which begins one sector
+    // later.
+    Lines folders;
+    const u32 count = 60;
+    for (u32 i = 0; i < count; ++i) {
+      folders.push_back(Record('a', 4, 0, 41 + i, (count - 1 - i) * kSectorSize) +
+                        Record('f', 0, 0));
+    }
+    CHECK(PathsOn(RawDisc(folders)).size() < count);
+  }
   SECTION("a folder larger than the image") {
     CHECK(ErrorOf([] {
             PathsOn(RawDisc({Record('a', 0, 0, 41, 0xFFFFFFFF)}));

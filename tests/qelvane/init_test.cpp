@@ -5,6 +5,7 @@
 #include <set>
 #include <sstream>
 #include <string>
+#include <vector>
 
 #include "codegen/config/host_path.h"
 #include "codegen/project/manifest.h"
@@ -91,6 +92,7 @@ TEST_CASE("the manifest of a new project leads to its files") {
   project.Write("Assets/b.dll");
   project.Write("Assets/A \"$1\".DLL");
   project.Write("Assets/c.txt");
+  project.Write("Assets/default.dll");
   project.Write("Assets/folder.dll/d.dll");
   InitProjectOptions options = project.Options();
   options.scan_dll = true;
@@ -106,11 +108,12 @@ TEST_CASE("the manifest of a new project leads to its files") {
         .string();
   };
   CHECK(resolve(manifest->entrypoint) == "Assets/Default.xex");
-  REQUIRE(manifest->modules.size() == 2);
+  REQUIRE(manifest->modules.size() == 3);
   CHECK(resolve(manifest->modules[0]) == "Assets/A \"$1\".DLL");
   CHECK(manifest->modules[0].guest_path == "a \"$1\".dll");
   CHECK(manifest->modules[0].config.out_directory_path == "generated/a___1_");
   CHECK(resolve(manifest->modules[1]) == "Assets/b.dll");
+  CHECK(manifest->modules[2].config.out_directory_path == "generated/default_2");
 }
 
 TEST_CASE("init that fails changes nothing") {
@@ -142,6 +145,25 @@ TEST_CASE("init that fails changes nothing") {
         [&](auto& o) { o.game_root = root + "/other"; });
   check("Path exists but is not a directory: ", [&](auto& o) { o.project_root += "/other/file"; });
   check("init/cmake_presets", [&](auto& o) { o.template_dir = root + "/templates"; });
+}
+
+TEST_CASE("libraries with the same name get different output folders") {
+  const Project project;
+  project.Write("MyGame_manifest.toml",
+                "[project]\nname = \"MyGame\"\n[entrypoint]\nfile_path = \"Assets/Default.xex\"\n"
+                "out_directory_path = \"./generated/default/\"\n");
+  for (const char* library : {"a/ui.xex", "b/ui.xex", "b/ui.dll", "b/ui_2.dll", "b/default.dll"}) {
+    project.Write(library);
+    REQUIRE(InitModule({.project_root = project.root(),
+                        .xex_path = project.root() / library,
+                        .guest_path = library}));
+  }
+  const auto manifest = ManifestConfig::Load(project.root() / "MyGame_manifest.toml");
+  REQUIRE(manifest);
+  std::vector<std::string> folders;
+  for (const auto& module : manifest->modules) folders.push_back(module.config.out_directory_path);
+  CHECK(folders == std::vector<std::string>{"generated/ui", "generated/ui_2", "generated/ui_3",
+                                            "generated/ui_2_2", "generated/default_2"});
 }
 
 TEST_CASE("init module adds a library to the manifest once") {

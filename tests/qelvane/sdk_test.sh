@@ -49,3 +49,9 @@ status=0
 grep "DXGI adapter" log
 grep "3 \* 5 + 1 = 16" log
 [ "$status" = 42 ]
+
+# The build no longer asks for a library that was removed.
+cd "$work/my games/project"
+sed -i '/^\[\[modules\]\]/,$d' MyGame_manifest.toml
+rm -r generated/numbers
+cmake --build build

@@ -106,18 +106,34 @@ class PackBuild {
   }
 
   // The marker says that the CMake cache comes from a successful configure with a pack. It is
-  // absent while configuring, so a cache that has become unusable, as after the release was moved,
-  // is gone on the next attempt.
+  // absent while configuring, so an interrupted configure leaves no cache that is kept.
   void configure_and_mark() {
     const fs::path marker = build_folder_ / "launcher-pack.txt";
+    const bool has_cache = try_read_file(marker) == "1";
     std::error_code ignored;
-    if (try_read_file(marker) != "1") {
-      fs::remove(build_folder_ / "CMakeCache.txt", ignored);
-      fs::remove_all(build_folder_ / "CMakeFiles", ignored);
-    }
     fs::remove(marker, ignored);
-    configure();
+    if (!has_cache || !try_configure()) {
+      delete_cache();
+      configure();
+    }
     replace_file(marker, "1");
+  }
+
+  // Fails after the release was moved, because the cache contains the pack's old path.
+  bool try_configure() {
+    try {
+      configure();
+      return true;
+    } catch (const Error&) {
+      reporter_.log("Trying again without the CMake cache of the last build");
+      return false;
+    }
+  }
+
+  void delete_cache() {
+    std::error_code ignored;
+    fs::remove(build_folder_ / "CMakeCache.txt", ignored);
+    fs::remove_all(build_folder_ / "CMakeFiles", ignored);
   }
 
   void configure() {

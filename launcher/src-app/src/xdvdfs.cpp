@@ -20,6 +20,9 @@ constexpr std::uint64_t kPartitionBases[] = {0, 0x0FD90000, 0x02080000, 0x183000
 constexpr std::uint64_t kVolumeHeaderOffset = 0x10000;
 constexpr std::string_view kVolumeMagic = "MICROSOFT*XBOX*MEDIA";
 constexpr int kMaxDepth = 64;
+// Linux takes no longer ones. Without a limit, every file in deeply nested folders with long names
+// would add tens of kilobytes to the list.
+constexpr std::size_t kMaxPathBytes = 4096;
 
 struct VolumeHeader {
   char magic[kVolumeMagic.size()];
@@ -58,12 +61,15 @@ std::string latin1_to_utf8(std::string_view name) {
 class VolumeWalker {
  public:
   VolumeWalker(File& image, const XdvdfsVolume& volume, std::vector<DiscEntry>& entries)
-      : image_(image), volume_(volume), entries_(entries) {}
+      : image_(image), volume_(volume), entries_(entries), unread_bytes_(image.size()) {}
 
   void walk_xdvdfs_directory(std::uint32_t sector, std::uint32_t size, const std::string& prefix,
                              int depth) {
     // Reading each directory once keeps cycles and shared subtrees from multiplying the work.
-    if (size == 0 || depth > kMaxDepth || !visited_sectors_.insert(sector).second) return;
+    if (size == 0 || depth > kMaxDepth || prefix.size() > kMaxPathBytes ||
+        !visited_sectors_.insert(sector).second) {
+      return;
+    }
     const std::string directory = read_directory(sector, size);
     std::unordered_set<std::size_t> visited;
     std::vector<std::size_t> pending = {0};
@@ -97,6 +103,8 @@ class VolumeWalker {
         throw Error("It extends past the end of the image");
       }
       std::string bytes(std::min<std::size_t>(size, kMaxDirectoryBytes), '\0');
+      if (bytes.size() > unread_bytes_) return std::string();
+      unread_bytes_ -= bytes.size();
       image_.read_exactly(bytes);
       return bytes;
     });
@@ -106,6 +114,9 @@ class VolumeWalker {
   const XdvdfsVolume& volume_;
   std::vector<DiscEntry>& entries_;
   std::unordered_set<std::uint32_t> visited_sectors_;
+  // Directories that do not overlap are together no larger than the image. Those that do could list
+  // the same records again and again.
+  std::uint64_t unread_bytes_;
 };
 
 // The one plain name that `piece` amounts to when "\" is a separator too; empty if there is none.

@@ -13,7 +13,6 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
 #include <utility>
 
 #include "codegen/config/host_path.h"
@@ -37,9 +36,7 @@ std::string MakeLibraryName(std::string_view project, std::string_view module,
                  std::string_view("_+-").contains(c));
       },
       '_');
-  std::string unique = name;
-  for (int i = 2; !taken.insert(unique).second; ++i) unique = fmt::format("{}_{}", name, i);
-  return unique;
+  return TakeName(name, taken);
 }
 
 std::vector<ModuleTarget> ListTargets(const ManifestConfig& manifest) {
@@ -157,6 +154,12 @@ std::string ModuleNameFromPath(std::string_view file_path) {
   std::ranges::replace(name, '.', '_');
   std::ranges::replace(name, ' ', '_');
   return name;
+}
+
+std::string TakeName(const std::string& name, std::set<std::string>& taken) {
+  std::string unique = name;
+  for (int i = 2; !taken.insert(unique).second; ++i) unique = fmt::format("{}_{}", name, i);
+  return unique;
 }
 
 std::expected<std::vector<ModuleTarget>, Error> SelectTargets(

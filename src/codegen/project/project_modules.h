@@ -3,6 +3,7 @@
 #include <expected>
 #include <filesystem>
 #include <memory>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -33,6 +34,8 @@ struct ModuleTarget {
 std::string ModuleNameFromPath(std::string_view file_path);
 // What follows the last separator of either kind.
 std::string FileNameOf(std::string_view path);
+// The name, with a number after it if it is taken. Adds the result to the names taken.
+std::string TakeName(const std::string& name, std::set<std::string>& taken);
 
 // The executable, and the guest libraries with the given names, or all without any. They are in the
 // manifest's order. Fails for names that are not in the manifest, and when two modules have the

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <nlohmann/json.hpp>
 #include <string>
+#include <system_error>
 
 #include "codegen/log.h"
 #include "codegen/output/escape.h"
@@ -23,6 +24,9 @@ namespace {
 
 namespace fs = std::filesystem;
 using nlohmann::json;
+
+constexpr const char* kRegistryFile = "module_registry.cpp";
+constexpr const char* kTargetsFile = "dll_targets.cmake";
 
 json DescribeRegistry(const ManifestConfig& manifest, std::span<const ModuleTarget> libraries) {
   json modules = json::array();
@@ -57,9 +61,9 @@ std::expected<void, Error> WriteLibraryFiles(const ManifestConfig& manifest,
     const char* template_id;
     json data;
   } outputs[] = {
-      {"module_registry", "module_registry.cpp", "codegen/module_registry_cpp",
+      {"module_registry", kRegistryFile, "codegen/module_registry_cpp",
        DescribeRegistry(manifest, libraries)},
-      {"dll_targets.cmake", "dll_targets.cmake", "codegen/dll_targets_cmake",
+      {"dll_targets.cmake", kTargetsFile, "codegen/dll_targets_cmake",
        DescribeBuild(manifest, libraries)},
   };
   TemplateRegistry templates;
@@ -79,6 +83,24 @@ std::expected<void, Error> WriteLibraryFiles(const ManifestConfig& manifest,
   return {};
 }
 
+// The build would go on asking for the code of libraries that the manifest no longer lists.
+std::expected<void, Error> DeleteLibraryFiles(const fs::path& folder, OutputChanges& changes) {
+  // A registry without the build targets could be the user's own file. They go last, so that after
+  // a failure the next run deletes the rest.
+  if (!fs::exists(folder / kTargetsFile)) return {};
+  for (const char* name : {kRegistryFile, kTargetsFile}) {
+    const fs::path path = folder / name;
+    std::error_code error;
+    if (fs::remove(path, error)) {
+      QEL_LOG_TRACE(log::codegen, "Deleted {}", path_to_utf8(path));
+      changes.deleted.push_back(path_to_utf8(path));
+    } else if (error) {
+      return Fail(Error::kFailed, "Failed to delete {}: {}", path_to_utf8(path), error.message());
+    }
+  }
+  return {};
+}
+
 }  // namespace
 
 std::expected<void, Error> WriteProjectOutputs(const ManifestConfig& manifest,
@@ -87,10 +109,10 @@ std::expected<void, Error> WriteProjectOutputs(const ManifestConfig& manifest,
                                                ProgressReporter* progress, OutputChanges& changes) {
   const fs::path folder =
       manifest.manifest_dir / to_path(manifest.entrypoint.config.out_directory_path);
-  if (!manifest.modules.empty()) {
-    const auto written = WriteLibraryFiles(manifest, targets.subspan(1), folder, progress, changes);
-    if (!written) return written;
-  }
+  const auto updated = manifest.modules.empty() ? DeleteLibraryFiles(folder, changes)
+                                                : WriteLibraryFiles(manifest, targets.subspan(1),
+                                                                    folder, progress, changes);
+  if (!updated) return updated;
   std::ranges::sort(inputs);
   const auto repeated = std::ranges::unique(inputs);
   inputs.erase(repeated.begin(), repeated.end());

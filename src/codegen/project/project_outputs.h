@@ -17,7 +17,7 @@ struct ModuleTarget;
 
 // Writes the files that exist once per project to the executable's output folder: for the build, a
 // dependency file and a stamp; and for a game with libraries of its own, their build targets and
-// the registry with which the runtime finds them.
+// the registry with which the runtime finds them. Without libraries, deletes these two.
 std::expected<void, Error> WriteProjectOutputs(const ManifestConfig& manifest,
                                                std::span<const ModuleTarget> targets,
                                                std::vector<std::filesystem::path> inputs,

@@ -41,28 +41,38 @@ struct ModuleJob {
   const ModuleTarget& target;
   CodegenContext& context;
   std::vector<fs::path> inputs;
+  std::vector<fs::path> input_folders;
   std::string fingerprint;
   bool is_up_to_date = false;
   Clock::time_point start = {};
 };
 
-// Every file that the module's generated code depends on.
-std::vector<fs::path> ListInputs(const ModuleTarget& target, const ManifestConfig& manifest,
-                                 const fs::path& image) {
-  std::vector<fs::path> inputs = {image, manifest.manifest_path};
+// In the same order regardless of the working folder.
+void Normalize(std::vector<fs::path>& paths) {
+  for (fs::path& path : paths) path = fs::absolute(path).lexically_normal();
+  std::ranges::sort(paths);
+}
+
+// Finds every file that the module's generated code depends on, and the folders in which further
+// ones may appear.
+void FindInputs(const ManifestConfig& manifest, const fs::path& image, ModuleJob& job) {
+  const RecompilerConfig& config = job.target.config;
+  job.inputs = {image, manifest.manifest_path};
+  job.input_folders = {image.parent_path()};
   // An update is applied to the image while it loads.
-  if (fs::path update = image; fs::exists(update += "p")) inputs.push_back(std::move(update));
-  for (const std::string& file : target.config.config_files) inputs.push_back(to_path(file));
-  if (const std::string& folder = target.config.template_dir; !folder.empty()) {
-    const fs::path path = ResolveHostPath(manifest.manifest_dir / to_path(folder));
+  fs::path update = ResolveHostPath(image.native() + "p");
+  if (fs::exists(update)) job.inputs.push_back(std::move(update));
+  for (const std::string& file : config.config_files) job.inputs.push_back(to_path(file));
+  if (!config.template_dir.empty()) {
+    const fs::path path = ResolveHostPath(manifest.manifest_dir / to_path(config.template_dir));
+    job.input_folders.push_back(path);
     for (const auto& entry : fs::recursive_directory_iterator(path)) {
-      if (entry.is_regular_file()) inputs.push_back(entry.path());
+      if (entry.is_regular_file()) job.inputs.push_back(entry.path());
+      if (entry.is_directory()) job.input_folders.push_back(entry.path());
     }
   }
-  // The same order regardless of the working folder.
-  for (fs::path& input : inputs) input = fs::absolute(input).lexically_normal();
-  std::ranges::sort(inputs);
-  return inputs;
+  Normalize(job.inputs);
+  Normalize(job.input_folders);
 }
 
 // The export tables name a game's imports. They are in the runtime's library, so an edited ordinal
@@ -184,8 +194,8 @@ std::vector<ModuleJob> MakeJobs(const ManifestConfig& manifest,
                                 const ProjectRecompiler::Options& options) {
   std::vector<ModuleJob> jobs;
   for (std::size_t i = 0; i < targets.size(); ++i) {
-    ModuleJob& job = jobs.emplace_back(targets[i], loaded.contexts[i],
-                                       ListInputs(targets[i], manifest, loaded.files[i]));
+    ModuleJob& job = jobs.emplace_back(targets[i], loaded.contexts[i]);
+    FindInputs(manifest, loaded.files[i], job);
     job.fingerprint =
         ComputeInputFingerprint(job.inputs, options.sdk_version, ListSettings(job.context));
     job.is_up_to_date = !options.ignore_stamp && !options.force && IsUpToDate(job);
@@ -239,6 +249,7 @@ std::expected<void, Error> ProjectRecompiler::Run(const Options& options) {
   std::string fingerprints;
   for (const ModuleJob& job : jobs) {
     inputs.insert(inputs.end(), job.inputs.begin(), job.inputs.end());
+    inputs.insert(inputs.end(), job.input_folders.begin(), job.input_folders.end());
     fingerprints += job.fingerprint + "\n";
   }
   result = WriteProjectOutputs(manifest_, *targets, std::move(inputs), fingerprints,

@@ -5,9 +5,11 @@
 #include <algorithm>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <system_error>
 
 #include "codegen/project/manifest.h"
+#include "codegen/project/project_modules.h"
 #include "qelvane/commands/init_command.h"
 #include "qelvane/commands/template_utils.h"
 #include "qelvane/console.h"
@@ -20,6 +22,7 @@ using qel::Error;
 using qel::Fail;
 using qel::path_to_utf8;
 using qel::codegen::ManifestConfig;
+using qel::codegen::ModuleEntry;
 
 // The first manifest by name.
 std::expected<fs::path, Error> FindManifest(const fs::path& folder) {
@@ -41,6 +44,18 @@ std::expected<fs::path, Error> FindManifest(const fs::path& folder) {
   return Fail(Error::kBadInput, "No manifest found in project root. Run 'qelvane init' first.");
 }
 
+// The names of all output folders, wherever they are.
+std::set<std::string> ListOutputFolders(const ManifestConfig& manifest) {
+  std::set<std::string> names;
+  const auto add = [&](const ModuleEntry& module) {
+    const fs::path folder = qel::to_path(module.config.out_directory_path) / "";
+    names.insert(path_to_utf8(folder.lexically_normal().parent_path().filename()));
+  };
+  add(manifest.entrypoint);
+  std::ranges::for_each(manifest.modules, add);
+  return names;
+}
+
 }  // namespace
 
 std::expected<void, Error> InitModule(const InitModuleArgs& args) {
@@ -56,7 +71,6 @@ std::expected<void, Error> InitModule(const InitModuleArgs& args) {
     return Fail(Error::kFailed, "XEX file not found: {} (resolved from {})", path_to_utf8(xex),
                 args.xex_path);
   }
-  const std::string out_dir = module_out_dir_name(xex);
   const std::string file_path = path_to_utf8(fs::relative(xex, root));
   const std::string guest_path =
       qel::codegen::NormalizeModuleGuestPath(args.guest_path, manifest->name);
@@ -68,6 +82,8 @@ std::expected<void, Error> InitModule(const InitModuleArgs& args) {
     QEL_LOG_TRACE(qel::log::core, "Manifest already lists this module; nothing to do.");
     return {};
   }
+  std::set<std::string> taken = ListOutputFolders(*manifest);
+  const std::string out_dir = qel::codegen::TakeName(module_out_dir_name(xex), taken);
   std::optional<std::string> text = qel::filesystem::ReadFileBytes(*manifest_path);
   if (!text) {
     return Fail(Error::kFailed, "Failed to open manifest for reading: {}", manifest_name);

@@ -5,12 +5,14 @@
 #include <algorithm>
 #include <filesystem>
 #include <nlohmann/json.hpp>
+#include <set>
 #include <system_error>
 #include <vector>
 
 #include "codegen/config/host_path.h"
 #include "codegen/output/escape.h"
 #include "codegen/project/manifest.h"
+#include "codegen/project/project_modules.h"
 #include "codegen/templates/template_registry.h"
 #include "qelvane/commands/init_command.h"
 #include "qelvane/commands/template_utils.h"
@@ -109,7 +111,8 @@ std::string LaunchImage(const Places& places) {
 }
 
 // The guest libraries in the game root itself, for the manifest.
-json FindModules(const Places& places, const std::string& project_name) {
+json FindModules(const Places& places, const std::string& project_name,
+                 const std::string& executable_folder) {
   std::vector<fs::path> libraries;
   std::error_code error;
   for (fs::directory_iterator entry(places.game_root, error), end; !error && entry != end;
@@ -121,13 +124,16 @@ json FindModules(const Places& places, const std::string& project_name) {
     }
   }
   std::ranges::sort(libraries);
+  std::set<std::string> folders = {executable_folder};
   json modules = json::array();
   for (const fs::path& library : libraries) {
     const std::string guest_path = path_to_utf8(library.lexically_relative(places.game_root));
-    modules.push_back({{"guest_path", EscapeTomlString(qel::codegen::NormalizeModuleGuestPath(
-                                          guest_path, project_name))},
-                       {"file_path", EscapeTomlString(RelativeLower(library, places.project_root))},
-                       {"out_directory_path", "generated/" + module_out_dir_name(library)}});
+    modules.push_back(
+        {{"guest_path",
+          EscapeTomlString(qel::codegen::NormalizeModuleGuestPath(guest_path, project_name))},
+         {"file_path", EscapeTomlString(RelativeLower(library, places.project_root))},
+         {"out_directory_path",
+          "generated/" + qel::codegen::TakeName(module_out_dir_name(library), folders)}});
   }
   return modules;
 }
@@ -135,7 +141,8 @@ json FindModules(const Places& places, const std::string& project_name) {
 json MakeTemplateData(const InitProjectOptions& options, const Places& places,
                       const NameVariants& names) {
   const std::string stem = qel::string::utf8_lower_ascii(path_to_utf8(places.xex.stem()));
-  const std::string out_dir = "generated/" + replace_special_characters(stem);
+  const std::string folder = replace_special_characters(stem);
+  const std::string out_dir = "generated/" + folder;
   return {
       {"names", name_variants_json(names)},
       {"sdk_version", kSdkVersion},
@@ -147,7 +154,7 @@ json MakeTemplateData(const InitProjectOptions& options, const Places& places,
       {"game_root", EscapeTomlString(RelativeLower(places.game_root, places.project_root))},
       {"out_directory_path", out_dir},
       {"entrypoint_out_dir", out_dir},
-      {"modules", options.scan_dll ? FindModules(places, names.original) : json::array()},
+      {"modules", options.scan_dll ? FindModules(places, names.original, folder) : json::array()},
   };
 }
 

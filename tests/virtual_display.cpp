@@ -9,7 +9,6 @@
 #include <unistd.h>
 
 #include <stdexcept>
-#include <thread>
 
 #define STB_IMAGE_WRITE_IMPLEMENTATION
 #define STB_IMAGE_WRITE_STATIC
@@ -50,15 +49,6 @@ struct XwdHeader {
 constexpr size_t kXwdColorSize = 12;
 
 }  // namespace
-
-bool WaitUntil(const std::function<bool()>& condition, std::chrono::milliseconds limit) {
-  const auto deadline = std::chrono::steady_clock::now() + limit;
-  while (!condition()) {
-    if (std::chrono::steady_clock::now() > deadline) return false;
-    std::this_thread::sleep_for(20ms);
-  }
-  return true;
-}
 
 Process::Process(const std::vector<std::string>& command,
                  const std::vector<std::string>& environment) {

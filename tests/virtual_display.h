@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "temp_dir.h"
+#include "wait_until.h"
 
 // Runs programs on an X server of the test's own, and plays the user there. Link virtual_display.
 //
@@ -24,13 +25,6 @@
 // Whatever cannot be started throws. All processes are killed with their objects, or with the test.
 
 namespace qel::test {
-
-// Only ends a test that has failed. A sanitized game on a busy machine takes minutes to start.
-inline constexpr std::chrono::seconds kTimeLimit{300};
-
-// Polls until the condition holds.
-bool WaitUntil(const std::function<bool()>& condition,
-               std::chrono::milliseconds limit = kTimeLimit);
 
 class Process {
  public:

@@ -9,9 +9,11 @@
 #include <qel/log_config.h>
 #include <qel/logging.h>
 #include <qel/path.h>
+#include <qel/perf/counter.h>
 #include <qel/qel_app.h>
 #include <qel/status.h>
 #include <qel/system/kernel_state.h>
+#include <qel/system/xam/content_manager.h>
 #include <qel/system/xthread.h>
 #include <qel/thread/thread.h>
 #include <qel/ui/overlay/achievement_toast.h>
@@ -30,6 +32,8 @@ QEL_DEFINE_FLAG(std::string, cache_root, "", "Runtime", "Override shader cache p
 QEL_DEFINE_FLAG(std::string, metadata_root, "", "Runtime", "Override metadata path");
 QEL_DEFINE_FLAG(std::string, gpu_plugin, "", "GPU",
                 "GPU plug-in to load, such as xenos (empty = no GPU emulation)");
+QEL_DEFINE_FLAG(std::string, perf_log_csv, "", "Perf",
+                "Path to write per-frame CSV log (empty = disabled)");
 
 namespace qel {
 
@@ -55,6 +59,7 @@ ui::ImmediateDrawer* QelApp::immediate_drawer() const {
 }
 
 bool QelApp::Start() {
+  perf::SetCsvLogPath(FLAGS_perf_log_csv_storage_());
   OpenWindow();
   OnPostInitLogging();
   PathConfig paths = {
@@ -181,6 +186,10 @@ void QelApp::EndGame() {
   // No guest thread may be left waiting for the UI thread, which is about to wait for them.
   app_context().QuitFromUIThread();
   kernel::xam::CloseDialogsFromUIThread();
+  // The game can begin no other save by now, and may be in the middle of one.
+  if (main_thread_->is_running()) {
+    runtime_->kernel_state()->content_manager()->AwaitNewContent();
+  }
   runtime_->kernel_state()->EndGuestThreads();
   thread::Wait(main_thread_watcher_.get(), false, std::chrono::milliseconds::max());
   main_thread_watcher_.reset();

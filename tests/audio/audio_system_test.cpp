@@ -9,7 +9,7 @@
 
 #include "captured_log.h"
 #include "system/thread_fixture.h"
-#include "virtual_display.h"
+#include "wait_until.h"
 
 namespace {
 

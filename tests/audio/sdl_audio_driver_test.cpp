@@ -8,7 +8,7 @@
 #include "captured_log.h"
 #include "heap_operations.h"
 #include "system/kernel_fixture.h"
-#include "virtual_display.h"
+#include "wait_until.h"
 
 namespace {
 

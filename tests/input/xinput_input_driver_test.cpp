@@ -4,7 +4,7 @@
 
 #include <catch2/catch_test_macros.hpp>
 
-#include "virtual_display.h"
+#include "wait_until.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <nlohmann/json.hpp>
 
 #include "fixtures.h"
-#include "virtual_display.h"
+#include "wait_until.h"
 #include "window_task.h"
 
 namespace orrun::test {

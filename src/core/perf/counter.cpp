@@ -1,4 +1,3 @@
-#include <qel/cvar.h>
 #include <qel/filesystem/host_file.h>
 #include <qel/logging.h>
 #include <qel/path.h>
@@ -7,9 +6,6 @@
 #include <array>
 #include <atomic>
 #include <cstdio>
-
-QEL_DEFINE_FLAG(std::string, perf_log_csv, "", "Perf",
-                "Path to write per-frame CSV log (empty = disabled)");
 
 namespace qel::perf {
 namespace {

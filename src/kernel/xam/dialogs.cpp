@@ -91,6 +91,8 @@ MessageBoxDialog::MessageBoxDialog(ui::ImGuiDrawer* drawer, const std::string& t
 
 // The arrow keys select a button. Returns whether Enter pressed it.
 bool MessageBoxDialog::HandleKeys() {
+  // The keys may be meant for an overlay in front of the box.
+  if (!ImGui::IsWindowFocused()) return false;
   if (ImGui::IsKeyPressed(ImGuiKey_LeftArrow) && selected_button_ > 0) --selected_button_;
   if (ImGui::IsKeyPressed(ImGuiKey_RightArrow) && selected_button_ + 1 < buttons_.size()) {
     ++selected_button_;

@@ -2,15 +2,18 @@
 #include <qel/kernel/xam.h>
 #include <qel/log_config.h>
 #include <qel/platform/env.h>
+#include <qel/ui/overlay/console_overlay.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
+#include <optional>
 
 #include "death.h"
 #include "kernel/xam/xam_fixture.h"
+#include "temp_dir.h"
 #include "ui/imgui_fixture.h"
-#include "virtual_display.h"
+#include "wait_until.h"
 
 namespace {
 
@@ -131,6 +134,24 @@ TEST_CASE_METHOD(DialogFixture, "the keyboard answers a message box, starting at
   Press(ui::VirtualKey::kReturn);
   thread->Wait();
   CHECK(*button == expected);
+}
+
+TEST_CASE_METHOD(DialogFixture, "what is typed into the console is no answer to a message box") {
+  const auto button = New<be_u32>(9);
+  const auto thread = AskAndWait(u"Delete this save?", button);
+  REQUIRE(Shows("Delete this save?"));
+  std::optional<ui::ConsoleDialog> console(std::in_place, &drawer, nullptr);
+  Settle();
+  Type("echo typed");
+  Press(ui::VirtualKey::kLeft);
+  Press(ui::VirtualKey::kReturn);
+  REQUIRE(text.contains("> echo typed"));
+  REQUIRE(text.contains("Delete this save?"));
+  console.reset();
+  Click(1, 1);  // beside the box, which keeps the keyboard
+  Press(ui::VirtualKey::kReturn);
+  thread->Wait();
+  CHECK(*button == 1);
 }
 
 TEST_CASE_METHOD(DialogFixture, "a long message is wrapped to fit the window") {

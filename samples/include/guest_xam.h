@@ -4,7 +4,7 @@
 
 // The system library, for guest programs in C. Most calls return an error number, 0 for success. A
 // call with an OVERLAPPED record returns ERROR_IO_PENDING and stores its result there. Wide text is
-// written u"like this". Saves, settings and achievements need a title id (--title-id).
+// written u"like this". Only achievements need a title id (--title-id).
 //
 // A function that needs GUEST_CALL is declared without parameters, and has a wrapper below it.
 

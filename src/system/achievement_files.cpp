@@ -1,10 +1,14 @@
 #include <qel/chrono/clock.h>
+#include <qel/filesystem/file_lock.h>
 #include <qel/filesystem/replace_file.h>
 #include <qel/logging.h>
 #include <qel/path.h>
 #include <qel/system/achievement_manager.h>
+#include <qel/thread/thread.h>
 
 #include <charconv>
+#include <chrono>
+#include <expected>
 #include <system_error>
 
 #include "core/toml_file.h"
@@ -15,6 +19,58 @@
 namespace qel::system {
 
 namespace fs = std::filesystem;
+
+namespace {
+
+struct StoredUnlocks {
+  std::map<u32, u64> times;
+  bool has_times = true;  // once only the ids were written
+};
+
+std::expected<StoredUnlocks, std::string> ReadUnlocks(const fs::path& path) {
+  const auto file = ReadTomlFile(path);
+  if (!file) return std::unexpected(file.error());
+  StoredUnlocks stored;
+  const u64 now = chrono::Clock::QueryHostSystemTime();
+  const auto unlocked = (*file)["unlocked"];
+  if (const toml::table* entries = unlocked.as_table()) {
+    for (const auto& [key, value] : *entries) {
+      u32 id;
+      const std::string_view text = key.str();
+      if (std::from_chars(text.begin(), text.end(), id).ec != std::errc()) {
+        QEL_LOG_WARN(log::sys, "Unlock save {}: '{}' is no achievement's number",
+                     path_to_utf8(path), text);
+        continue;
+      }
+      const toml::table* entry = value.as_table();
+      const i64 time = entry ? (*entry)["filetime"].value_or(i64{0}) : 0;
+      stored.times.try_emplace(id, time ? static_cast<u64>(time) : now);
+    }
+  } else if (const toml::array* ids = unlocked.as_array()) {
+    stored.has_times = false;
+    for (const toml::node& node : *ids) {
+      const u32 id = static_cast<u32>(node.value<i64>().value_or(0));
+      if (id != 0) stored.times.try_emplace(id, now);
+    }
+  }
+  return stored;
+}
+
+// Keeps other running copies of the game from changing the file. Null if one of them is stuck, or
+// if the folder has no room for a lock; the file is then written without.
+std::unique_ptr<filesystem::FileLock> LockUnlocks(const fs::path& path) {
+  using namespace std::chrono;
+  const auto deadline = steady_clock::now() + seconds(5);
+  while (true) {
+    std::error_code error;
+    auto lock = filesystem::FileLock::TryAcquire(fs::path(path) += ".lock", &error);
+    const auto now = steady_clock::now();
+    if (lock || error != std::errc::operation_would_block || now > deadline) return lock;
+    thread::SleepUntil(now + milliseconds(1));
+  }
+}
+
+}  // namespace
 
 bool AchievementManager::LoadMetadataFile(const fs::path& path) {
   const auto file = ReadTomlFile(path);
@@ -63,7 +119,7 @@ void AchievementManager::SaveUnlockState() const {
   const std::lock_guard save_lock(save_mutex_);
   std::unique_lock lock(mutex_);
   const fs::path path = unlock_save_path_;
-  const std::map<u32, u64> unlock_times = unlock_times_;
+  std::map<u32, u64> own_times = unlock_times_;
   lock.unlock();
   if (path.empty()) return;
 
@@ -74,8 +130,12 @@ void AchievementManager::SaveUnlockState() const {
                  path_to_utf8(path.parent_path()), error.message());
     return;
   }
+  const auto file_lock = LockUnlocks(path);
+  // Other copies of the game may have added to the file. The time of the first unlock stays.
+  StoredUnlocks stored = ReadUnlocks(path).value_or(StoredUnlocks());
+  stored.times.merge(own_times);
   std::string text = "# Achievement unlock state - managed by Qelvane runtime\n\n";
-  for (const auto& [id, time] : unlock_times) {
+  for (const auto& [id, time] : stored.times) {
     text += fmt::format("[unlocked.{}]\nfiletime = {}\n\n", id, time);
   }
   error = filesystem::ReplaceFile(path, text);
@@ -91,44 +151,23 @@ void AchievementManager::LoadUnlockState() {
   lock.unlock();
   std::error_code error;
   if (path.empty() || (!fs::exists(path, error) && !error)) return;
-  const auto file = ReadTomlFile(path);
-  if (!file) {
-    QEL_LOG_WARN(log::sys, "Failed to parse unlock save {}: {}", path_to_utf8(path), file.error());
+  auto stored = ReadUnlocks(path);
+  if (!stored) {
+    QEL_LOG_WARN(log::sys, "Failed to parse unlock save {}: {}", path_to_utf8(path),
+                 stored.error());
     // The next unlock writes a new file. The damaged one is kept, because it may be repairable by
     // hand.
     fs::rename(path, fs::path(path) += ".damaged", error);
     return;
   }
-
-  const u64 now = chrono::Clock::QueryHostSystemTime();
-  const auto unlocked = (*file)["unlocked"];
-  const toml::array* ids_only = unlocked.as_array();  // how they were written once
   lock.lock();
-  if (const toml::table* entries = unlocked.as_table()) {
-    for (const auto& [key, value] : *entries) {
-      u32 id;
-      const std::string_view text = key.str();
-      if (std::from_chars(text.begin(), text.end(), id).ec != std::errc()) {
-        QEL_LOG_WARN(log::sys, "Unlock save {}: '{}' is no achievement's number",
-                     path_to_utf8(path), text);
-        continue;
-      }
-      const toml::table* entry = value.as_table();
-      const i64 time = entry ? (*entry)["filetime"].value_or(i64{0}) : 0;
-      unlock_times_.try_emplace(id, time ? static_cast<u64>(time) : now);
-    }
-  } else if (ids_only) {
-    for (const toml::node& node : *ids_only) {
-      const u32 id = static_cast<u32>(node.value<i64>().value_or(0));
-      if (id != 0) unlock_times_.try_emplace(id, now);
-    }
-  }
+  unlock_times_.merge(stored->times);
   const std::size_t count = unlock_times_.size();
   lock.unlock();
   if (count != 0) {
     QEL_LOG_DEBUG(log::sys, "Loaded {} persisted unlocks from {}", count, path_to_utf8(path));
   }
-  if (ids_only) {
+  if (!stored->has_times) {
     QEL_LOG_DEBUG(log::sys, "Migrating legacy achievement save format: {}", path_to_utf8(path));
     SaveUnlockState();
   }

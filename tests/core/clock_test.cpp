@@ -1,9 +1,13 @@
 #include <qel/chrono/clock.h>
 #include <qel/cvar.h>
 #include <qel/thread/thread.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <catch2/catch_test_macros.hpp>
 #include <catch2/matchers/catch_matchers_floating_point.hpp>
+#include <ctime>
 #include <thread>
 #include <vector>
 
@@ -12,6 +16,8 @@ namespace {
 
 constexpr u32 kEndless = 0xFFFFFFFF;
 constexpr i64 kSecond = 10'000'000;
+
+std::atomic<i64> seconds_suspended = 0;
 
 // The clock as the runtime sets it up.
 struct GuestClockFixture {
@@ -78,6 +84,26 @@ TEST_CASE_METHOD(GuestClockFixture, "the guest's system time can be set and then
   CHECK(std::chrono::abs(due - before - std::chrono::seconds(1)) < margin);
 }
 
+TEST_CASE_METHOD(GuestClockFixture, "the guest's date goes on while the host is suspended") {
+  const u64 ticks = Clock::QueryGuestTickCount();
+  u64 time = Clock::QueryGuestSystemTime();
+  const auto expect_passed = [&](i64 seconds) {
+    const i64 passed = static_cast<i64>(Clock::QueryGuestSystemTime() - time);
+    time += static_cast<u64>(passed);
+    CHECK(passed >= seconds * kSecond);
+    CHECK(passed < (seconds + 60) * kSecond);
+  };
+  seconds_suspended = 3600;
+  expect_passed(3600);
+  // As for a thread that is interrupted between reading the two clocks.
+  seconds_suspended = 3000;
+  expect_passed(0);
+  Clock::SetGuestSystemTime(time);
+  seconds_suspended = 3600 + 500;
+  expect_passed(500);
+  CHECK(Clock::QueryGuestTickCount() - ticks < 60 * Clock::guest_tick_frequency());
+}
+
 // The wall clock and the guest's ticks at the same moment.
 std::pair<std::chrono::steady_clock::time_point, u64> ReadBothClocks() {
   using SteadyClock = std::chrono::steady_clock;
@@ -114,4 +140,12 @@ TEST_CASE_METHOD(GuestClockFixture, "the guest's ticks keep pace and never go ba
 }
 
 }  // namespace
+
+// Takes the place of the C library's.
+extern "C" int clock_gettime(clockid_t clock, timespec* time) {
+  const long result = syscall(SYS_clock_gettime, clock, time);
+  if (clock == CLOCK_BOOTTIME) time->tv_sec += seconds_suspended;
+  return static_cast<int>(result);
+}
+
 }  // namespace qel::chrono

@@ -1,9 +1,11 @@
 #include "child_process.h"
 
 #include <catch2/catch_test_macros.hpp>
+#include <sstream>
 
 #include "child_output.h"
 #include "fixtures.h"
+#include "wait_until.h"
 
 namespace orrun::test {
 namespace {
@@ -49,6 +51,18 @@ TEST_CASE("a tool runs in its folder and environment, and all of its output is r
   CHECK(ErrorOf([&] {
           run_child(reporter, {"/no/tool"});
         }).starts_with("Could not start /no/tool: "));
+}
+
+TEST_CASE("a started game is out of reach of the launcher's terminal") {
+  const TempDir dir;
+  // The sixth field is the process's session, which has the number of its first process.
+  start_detached(
+      {"sh", {"-c", "echo $$ $(cut -d' ' -f6 /proc/$$/stat) >new; mv new ids"}, dir.path()},
+      ChildOutput::kDiscard);
+  REQUIRE(qel::test::WaitUntil([&] { return fs::exists(dir.path() / "ids"); }));
+  int process = 0, session = -1;
+  std::istringstream(ReadAll(dir.path() / "ids")) >> process >> session;
+  CHECK(session == process);
 }
 
 }  // namespace

@@ -1,6 +1,10 @@
 #include <qel/system/achievement_manager.h>
 
 #include <catch2/catch_test_macros.hpp>
+#include <thread>
+#include <vector>
+
+#include "temp_dir.h"
 
 namespace {
 
@@ -43,6 +47,36 @@ TEST_CASE("callbacks hear of new unlocks, and notifications only of those to sho
   manager.UnregisterCallback(notification);
   CHECK(manager.UnlockAchievement(3, Show) == Unlocked);
   CHECK(heard == "unlock:a show:a unlock:b show-locked:c unlock:c ");
+}
+
+TEST_CASE("copies of a game that run at once keep each other's achievements") {
+  constexpr u32 kCopies = 4, kOwn = 10, kShared = 1000;
+  const qel::test::TempDir dir;
+  const auto start = [&](AchievementManager& game) {
+    game.SetUnlockSavePath(dir.path() / "unlocks.toml");
+    game.LoadUnlockState();
+    for (u32 id = 1; id <= kCopies * kOwn; ++id) game.RegisterAchievement({id});
+    game.RegisterAchievement({kShared});
+  };
+  std::vector<AchievementManager> games(kCopies);
+  for (AchievementManager& game : games) start(game);
+  CHECK(games[0].UnlockAchievement(kShared, Silent) == Unlocked);
+  {
+    std::vector<std::jthread> threads;
+    for (u32 copy = 0; copy < kCopies; ++copy) {
+      threads.emplace_back([&games, copy] {
+        for (u32 i = 1; i <= kOwn; ++i) games[copy].UnlockAchievement(copy * kOwn + i, Silent);
+        games[copy].UnlockAchievement(kShared, Silent);
+      });
+    }
+  }
+  AchievementManager next;
+  start(next);
+  for (u32 id = 1; id <= kCopies * kOwn; ++id) {
+    CAPTURE(id);
+    CHECK(next.IsUnlocked(id));
+  }
+  CHECK(next.GetUnlockTime(kShared) == games[0].GetUnlockTime(kShared));
 }
 
 }  // namespace

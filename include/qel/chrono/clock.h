@@ -26,6 +26,9 @@ class Clock {
   static u64 QueryHostTickFrequency() { return host_tick_frequency_platform(); }
   static u64 QueryHostTickCount() { return host_tick_count_platform(); }
   static u64 QueryHostSystemTime();
+  // Grows by the time that the host spends suspended, during which its tick counter stands still.
+  // Only differences have a meaning.
+  static i64 QueryHostSuspendedTime();
   static u64 QueryHostUptimeMillis();
 
   // Guest ticks per second.

@@ -97,6 +97,8 @@ class BaseHeap {
   // New memory is not zeroed.
   [[nodiscard]] virtual bool Alloc(u32 size, u32 alignment, u32 allocation_type, u32 protect,
                                    bool top_down, u32* out_address);
+  // Whether the heap's own pages have room where Alloc looks for it. Alloc logs its failures.
+  bool HasRoomFor(u32 size) const;
   // Commits and reserves over existing allocations; only a pure reservation requires free pages.
   [[nodiscard]] virtual bool AllocFixed(u32 base_address, u32 size, u32 alignment,
                                         u32 allocation_type, u32 protect);
@@ -146,6 +148,8 @@ class BaseHeap {
   bool TakeRange(u32 low_address, u32 high_address, u64 size, u64 alignment, u32 allocation_type,
                  u32 protect, bool top_down, u32* out_address);
   bool TakeFixed(u32 base_address, u64 size, u64 alignment, u32 allocation_type, u32 protect);
+  // The last address that Alloc hands out. The system heap is behind it.
+  u32 LastAllocAddress() const;
   // The pages that hold that many bytes, at least one: their count, and their size.
   u32 CountPages(u64 size) const;
   u64 RoundToPages(u64 size) const { return u64{CountPages(size)} << page_size_shift_; }

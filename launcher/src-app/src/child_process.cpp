@@ -137,8 +137,8 @@ void start_detached(const Command& command, ChildOutput output) {
   const int flags = output == ChildOutput::kInherit
                         ? G_SUBPROCESS_FLAGS_STDIN_INHERIT
                         : G_SUBPROCESS_FLAGS_STDOUT_SILENCE | G_SUBPROCESS_FLAGS_STDERR_SILENCE;
-  // GIO still reaps the child.
-  g_object_unref(spawn(command, flags));
+  // A session of its own, so that the program outlives the launcher's terminal. GIO still reaps it.
+  g_object_unref(spawn(command, flags, /*new_session=*/true));
 }
 
 void isolate_tools() {

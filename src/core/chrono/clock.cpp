@@ -95,11 +95,13 @@ auto ReadLine(Read read) {
 constinit std::atomic<u64> tick_frequency{0};
 constinit std::atomic<double> time_scalar{1.0};
 constinit std::atomic<u64> system_time_base{0};
+constinit std::atomic<i64> suspended_before_start{0};
 
 // Until the runtime sets the console's frequency, the guest's clock runs like the host's.
 [[maybe_unused]] const bool started = [] {
   tick_frequency = Clock::QueryHostTickFrequency();
   system_time_base = Clock::QueryHostSystemTime();
+  suspended_before_start = Clock::QueryHostSuspendedTime();
   line.Begin(Clock::QueryHostTickCount(), 0);
   return true;
 }();
@@ -123,6 +125,25 @@ u64 GuestUptime() {
   const u64 frequency = tick_frequency;
   const u64 divisor = std::gcd(kFileTimeFrequency, frequency);
   return Multiply(Clock::QueryGuestTickCount(), kFileTimeFrequency / divisor, frequency / divisor);
+}
+
+// How much the guest's system time has gained on its uptime, because the host was suspended.
+u64 SuspendedTime() {
+  // A thread that is interrupted while it reads the host's clocks gets a lower value. The time must
+  // not go back for that.
+  static constinit std::atomic<i64> highest{std::numeric_limits<i64>::min()};
+  const i64 current = Clock::QueryHostSuspendedTime();
+  i64 known = highest;
+  while (known < current && !highest.compare_exchange_weak(known, current)) {
+  }
+  return static_cast<u64>(std::max(known, current) - suspended_before_start);
+}
+
+// Since the system time's base.
+u64 ElapsedSystemTime() {
+  // Read first: the host may be suspended in between.
+  const u64 uptime = GuestUptime();
+  return uptime + SuspendedTime();
 }
 
 }  // namespace
@@ -164,7 +185,7 @@ u64 Clock::QueryGuestTickCount() {
 }
 
 u64 Clock::QueryGuestSystemTime() {
-  return IsScaled() ? system_time_base + GuestUptime() : QueryHostSystemTime();
+  return IsScaled() ? system_time_base + ElapsedSystemTime() : QueryHostSystemTime();
 }
 
 u32 Clock::QueryGuestUptimeMillis() {
@@ -173,7 +194,7 @@ u32 Clock::QueryGuestUptimeMillis() {
 }
 
 void Clock::SetGuestSystemTime(u64 system_time) {
-  if (IsScaled()) system_time_base = system_time - GuestUptime();
+  if (IsScaled()) system_time_base = system_time - ElapsedSystemTime();
 }
 
 u32 Clock::ScaleGuestDurationMillis(u32 guest_ms) {

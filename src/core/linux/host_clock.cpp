@@ -22,4 +22,11 @@ u64 Clock::host_tick_frequency_platform() { return kTicksPerSecond; }
 u64 Clock::host_tick_count_platform() { return Read(CLOCK_MONOTONIC); }
 u64 Clock::QueryHostSystemTime() { return kUnixEpoch + Read(CLOCK_REALTIME); }
 
+i64 Clock::QueryHostSuspendedTime() {
+  // In this order an interruption between the two readings makes the result too small, never too
+  // large.
+  const u64 since_boot = Read(CLOCK_BOOTTIME);
+  return static_cast<i64>(since_boot - Read(CLOCK_MONOTONIC));
+}
+
 }  // namespace qel::chrono

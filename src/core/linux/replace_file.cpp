@@ -53,8 +53,12 @@ std::error_code ReplaceFile(const std::filesystem::path& path, std::string_view 
   if (error) {
     std::error_code ignored;
     std::filesystem::remove(temporary, ignored);
+    return error;
   }
-  return error;
+  // Without this a power cut can bring the old file back. A failure is logged, but the new file is
+  // in place all the same.
+  (void)SyncToDisk(target.has_parent_path() ? target.parent_path() : ".");
+  return {};
 }
 
 }  // namespace qel::filesystem

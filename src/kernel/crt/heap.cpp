@@ -22,6 +22,7 @@ QEL_DEFINE_FLAG(uint32_t, qelcrt_heap_size_mb, 256, "crt", "Heap size in megabyt
 namespace qel::kernel::crt {
 namespace {
 
+constexpr u32 kPageSize = 4096;
 constexpr u32 kMinimumSegment = 4 << 20;
 // Few segments are searched faster than many.
 constexpr u32 kMinimumGrowth = 64 << 20;
@@ -92,7 +93,6 @@ bool QelHeap::AllocateSegmentLocked(u64 size) {
     QEL_LOG_ERROR(log::krnl, "qelcrt_heap: kernel memory is null during segment allocation");
     return false;
   }
-  constexpr u32 kPageSize = 4096;
   u32 base;
   if (size > std::numeric_limits<u32>::max() ||
       !memory_->LookupHeapByType(false, kPageSize)
@@ -179,8 +179,12 @@ u32 QelHeap::AllocLocked(u32 size) {
   void* block = AllocFromSegmentsLocked(amount);
   if (!block && EmptyCachesLocked()) block = AllocFromSegmentsLocked(amount);
   if (!block) {
-    const u64 growth = std::max<u64>({segment_size_, kMinimumGrowth, o1heapArenaSize(amount)});
-    if (!AllocateSegmentLocked(growth)) {
+    const u64 needed = std::max<u64>(kMinimumGrowth, o1heapArenaSize(amount));
+    // The guest's memory may have less left than the configured size.
+    const bool takes_configured_size =
+        segment_size_ > needed &&
+        memory_->LookupHeapByType(false, kPageSize)->HasRoomFor(segment_size_);
+    if (!AllocateSegmentLocked(takes_configured_size ? segment_size_ : needed)) {
       const HeapDiagnostics numbers = GetDiagnosticsLocked();
       QEL_LOG_WARN(log::krnl,
                    "qelcrt_RtlAllocateHeap: o1heapAllocate({}) failed (segments={}, capacity={}MB, "

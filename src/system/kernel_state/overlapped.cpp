@@ -41,9 +41,14 @@ void KernelState::CompleteOverlappedEx(u32 overlapped, u32 result, u32 extended_
   const u32 routine = XOverlappedGetCompletionRoutine(record);
   XOverlappedSetExtendedError(record, extended_error);
   XOverlappedSetLength(record, length);
-  // The guest may free the record from here on.
-  XOverlappedSetResult(record, result);
-  if (const auto event = object_table_.LookupObject<XEvent>(event_handle)) event->Set(0, false);
+  {
+    // A title that polls the result may start its next request with the same event at once. The
+    // lock makes that request reset the event after it is set here.
+    const auto lock = global_critical_region::Acquire();
+    // The guest may free the record from here on.
+    XOverlappedSetResult(record, result);
+    if (const auto event = object_table_.LookupObject<XEvent>(event_handle)) event->Set(0, false);
+  }
   if (!routine) return;
   if (const auto thread = object_table_.LookupObject<XThread>(thread_handle)) {
     thread->EnqueueApc(routine, result, length, overlapped);
@@ -94,9 +99,6 @@ void KernelState::CompleteOverlappedDeferredEx(Completion completion, u32 overla
                                                Callback post) {
   QEL_LOG_DEBUG(log::sys, "CompleteOverlappedDeferredEx: queuing for overlapped {:08X}",
                 overlapped);
-  auto* record = memory_->TranslateVirtual<XAM_OVERLAPPED*>(overlapped);
-  XOverlappedSetContext(record, CallingThreadHandle());
-  XOverlappedSetResult(record, error::kIoPending);
   auto complete = [=, this, completion = std::move(completion), pre = std::move(pre),
                    post = std::move(post)] {
     QEL_LOG_DEBUG(log::sys, "Deferred overlapped {:08X}: running pre_callback", overlapped);
@@ -115,7 +117,14 @@ void KernelState::CompleteOverlappedDeferredEx(Completion completion, u32 overla
     QEL_LOG_DEBUG(log::sys, "Deferred overlapped {:08X}: running post_callback", overlapped);
     post();
   };
+  auto* record = memory_->TranslateVirtual<XAM_OVERLAPPED*>(overlapped);
   const auto lock = global_critical_region::Acquire();
+  XOverlappedSetContext(record, CallingThreadHandle());
+  XOverlappedSetResult(record, error::kIoPending);
+  // It may still be set from its last use, and would end a wait for this request at once.
+  if (const auto event = object_table_.LookupObject<XEvent>(XOverlappedGetEvent(record))) {
+    event->Reset();
+  }
   dispatch_queue_.push_back(std::move(complete));
   dispatch_wake_.notify_one();
 }

@@ -104,14 +104,22 @@ std::optional<BaseHeap::Pages> BaseHeap::FindPages(u32 address, u64 size) const 
   return Pages{u32(first), u32(end - first)};
 }
 
+u32 BaseHeap::LastAllocAddress() const {
+  const u32 last = heap_base_ + heap_size_ - 1;
+  if (heap_type_ != HeapType::kVirtual) return last;
+  return last - (page_size_ == 0x10000 ? kSystemHeapSizeOfLargePages : kSystemHeapSize);
+}
+
 bool BaseHeap::Alloc(u32 size, u32 alignment, u32 allocation_type, u32 protect, bool top_down,
                      u32* out_address) {
-  u32 high_address = heap_base_ + heap_size_ - 1;
-  if (heap_type_ == HeapType::kVirtual) {
-    high_address -= page_size_ == 0x10000 ? kSystemHeapSizeOfLargePages : kSystemHeapSize;
-  }
-  return AllocRange(heap_base_, high_address, size, alignment, allocation_type, protect, top_down,
-                    out_address);
+  return AllocRange(heap_base_, LastAllocAddress(), size, alignment, allocation_type, protect,
+                    top_down, out_address);
+}
+
+bool BaseHeap::HasRoomFor(u32 size) const {
+  const u32 end = (LastAllocAddress() - heap_base_ + 1) >> page_size_shift_;
+  std::lock_guard heap_lock(heap_mutex_);
+  return FindFreePages(0, end, CountPages(size), /*alignment=*/1, /*top_down=*/true).has_value();
 }
 
 bool BaseHeap::AllocSystemHeap(u32 size, u32 alignment, u32 allocation_type, u32 protect,

@@ -124,6 +124,24 @@ TEST_CASE_METHOD(Fixture, "the heap grows by segments that hold what they were m
   });
 }
 
+TEST_CASE_METHOD(Fixture, "the heap takes what the guest's memory has left, in smaller segments") {
+  OnThread([&] {
+    REQUIRE(kernel::crt::InitHeap(256, &memory));
+    const test::CapturedLog log;
+    u32 count = 0;
+    std::vector<std::string> messages;
+    while (Allocate(600'000)) {
+      ++count;
+      messages = log.Messages();
+    }
+    // A block takes 1 MB. Each segment has its header, and room for one block less.
+    CHECK(count == 2 * 255 + 3 * 63);
+    CHECK(std::ranges::none_of(
+        messages, [](const std::string& message) { return message.contains("fail"); }));
+    CHECK(log.Messages().size() > messages.size());
+  });
+}
+
 TEST_CASE_METHOD(Fixture, "small blocks that were freed make room for a large one") {
   OnThread([&] {
     REQUIRE(kernel::crt::InitHeap(1, &memory));

@@ -50,6 +50,16 @@ TEST_CASE_METHOD(XamFixture, "a title completes a request, and cancelling it the
   CHECK((request->result == 5 && request->extended_error == 6 && request->length == 7));
 }
 
+TEST_CASE_METHOD(XamFixture, "a request is waited for although its event is still set") {
+  const Overlapped request = NewOverlapped();
+  const auto data = New(Package("slot"));
+  for (const u32 expected : {0, 183}) {
+    CHECK(Run("XamContentCreate", 0, NewText("save"), data, 1, 0, 0, request) == 997);
+    CHECK(Await(request) == expected);
+    CHECK(Await(request) == expected);
+  }
+}
+
 // With the log on, so that every format meets its fields.
 TEST_CASE_METHOD(XamFixture, "no message fails on address 0, as its record or inside it") {
   InitLogging({.level = spdlog::level::debug});

@@ -88,6 +88,17 @@ TEST_CASE_METHOD(SettingsFixture, "a title's settings are stored in files and lo
   CHECK(buffer.as<u8*>()[*size] == 0);
 }
 
+TEST_CASE_METHOD(ExportFixture, "settings of a program without a title id outlast it") {
+  using system::xam::UserProfile;
+  REQUIRE(kernel->title_id() == 0);
+  const std::vector<u8> value = {1, 2};
+  CHECK(kernel->user_profile()->AddSetting(
+      std::make_unique<UserProfile::BinarySetting>(kTitleSetting, value)));
+  UserProfile next_run;
+  next_run.set_kernel_state(kernel);
+  CHECK(next_run.GetSetting(kTitleSetting)->Serialize() == value);
+}
+
 TEST_CASE_METHOD(XamFixture, "only the first user slot is occupied") {
   const auto xuid = New<be_u64>();
   CHECK(Run("XamUserGetXUID", 0, 2, xuid) == 0);

@@ -85,7 +85,8 @@ class UserProfile {
     const Type type;
     const u64 size;
     bool is_set;
-    u32 loaded_title_id = 0;  // the title that the value belongs to
+    // The title that the value belongs to: none yet. 0 is a program without a title id.
+    u32 loaded_title_id = 0xFFFFFFFF;
   };
 
   struct Int32Setting : Setting {

@@ -239,14 +239,13 @@ u32 GetTiledAddressUpperBound2D(u32 right, u32 bottom, u32 pitch, u32 bytes_per_
 u32 GetTiledAddressUpperBound3D(u32 right, u32 bottom, u32 back, u32 pitch, u32 height,
                                 u32 bytes_per_block_log2) {
   if (!right || !bottom || !back) return 0;
-  const u32 pitch_tiles = divide_round_up(pitch, kTileSize);
-  const u32 last_tile = static_cast<u32>(GetTiledOffset3D(
-      (right - 1) & ~31, (bottom - 1) & ~31, (back - 1) & ~3, pitch, height, bytes_per_block_log2));
-  // The lower half of a 32 x 32 x 4 tile is a whole row of tiles further on.
-  const u32 tile_span = bytes_per_block_log2 == 0
-                            ? (pitch_tiles >> 1) * 4096 + (pitch_tiles & 1) * 1024 + 3072
-                            : (pitch_tiles + 1) * 2048 << bytes_per_block_log2;
-  return last_tile + tile_span;
+  // The tiles of a volume have 32 x 16 x 4 blocks. The bottom is rounded up to two rows of them.
+  const u32 tile_row =
+      ((back - 1) >> 2) * (round_up(height, kTileSize) >> 4) + ((bottom - 1) >> 5) * 2 + 1;
+  const u32 tile = tile_row * divide_round_up(pitch, kTileSize) + ((right - 1) >> 5);
+  // Two tiles of 8-bit blocks interleave, so they span more than their size.
+  const u32 tile_span = bytes_per_block_log2 == 0 ? 3072 : 2048 << bytes_per_block_log2;
+  return SpreadOffset(tile << (bytes_per_block_log2 + 8)) + tile_span;
 }
 
 u8 SwizzleSigns(const xenos::pl_gpu_texture_fetch_t& fetch) {

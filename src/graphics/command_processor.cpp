@@ -74,13 +74,14 @@ void CommandProcessor::CallInThread(std::function<void()> function) {
 void CommandProcessor::InitializeRingBuffer(u32 guest_address, u32 size_log2) {
   const u64 size = u64{8} << std::min(size_log2, 32u);
   const bool fits = TranslatePhysicalRange<u8>(*memory_, guest_address, size, "The ring buffer");
-  // The size goes last: the command thread ignores the ring while it is 0.
-  primary_buffer_size_ = 0;
-  read_pointer_index_ = 0;
-  primary_buffer_address_ = guest_address;
-  if (!fits) return;
-  primary_buffer_size_ = static_cast<u32>(size);
-  QEL_LOG_INFO(log::gpu, "CP ring: {} KB at {:08X}", size / 1024, guest_address);
+  {
+    const std::lock_guard lock(mutex_);
+    primary_buffer_address_ = guest_address;
+    primary_buffer_size_ = fits ? static_cast<u32>(size) : 0;
+    read_pointer_index_ = write_pointer_index_ = 0;
+    ring_replaced_ = true;
+  }
+  if (fits) QEL_LOG_INFO(log::gpu, "CP ring: {} KB at {:08X}", size / 1024, guest_address);
 }
 
 void CommandProcessor::EnableReadPointerWriteBack(u32 guest_address, u32 block_size_log2) {
@@ -160,13 +161,7 @@ void CommandProcessor::WorkerThreadMain() {
     RunPendingFunctions();
     if (!HasCommands()) WaitForWork();
     if (!worker_running_ || HasPendingFunctions()) continue;
-
-    const u32 write_index = write_pointer_index_;
-    if (write_index == kInvalidWritePointer || write_index == read_pointer_index_) continue;
-    ExecutePrimaryBuffer(read_pointer_index_, write_index);
-    // Also after a failed packet: the guest must see the ring drained.
-    read_pointer_index_ = write_index;
-    WriteBackReadPointer(write_index);
+    ExecutePrimaryBuffer();
     statistics_.LogStats(Clock::now());
   }
   ShutdownContext();
@@ -212,11 +207,30 @@ void CommandProcessor::WaitForWork() {
   OnWaitEnd();
 }
 
-void CommandProcessor::ExecutePrimaryBuffer(u32 read_index, u32 write_index) {
-  const u32 word_count = primary_buffer_size_ / sizeof(u32);
-  u32* const ring =
-      TranslatePhysicalRange<u32>(*memory_, primary_buffer_address_, word_count, "The ring buffer");
-  if (!ring || word_count == 0) return;
+void CommandProcessor::ExecutePrimaryBuffer() {
+  std::unique_lock lock(mutex_);
+  // The guest may have set up another ring since the thread saw commands.
+  if (!HasCommands()) return;
+  const u32 address = primary_buffer_address_, word_count = primary_buffer_size_ / sizeof(u32);
+  const u32 read_index = read_pointer_index_, write_index = write_pointer_index_;
+  ring_replaced_ = false;
+  lock.unlock();
+  ExecuteRing(address, word_count, read_index, write_index);
+  lock.lock();
+  // Also after a failed packet: the guest must see the ring drained.
+  if (!ring_replaced_) read_pointer_index_ = write_index;
+  lock.unlock();
+  // Repeated if the ring was replaced meanwhile, so that its old pointer does not remain.
+  u32 written_back;
+  do {
+    written_back = read_pointer_index_;
+    WriteBackReadPointer(written_back);
+  } while (written_back != read_pointer_index_);
+}
+
+void CommandProcessor::ExecuteRing(u32 address, u32 word_count, u32 read_index, u32 write_index) {
+  u32* const ring = TranslatePhysicalRange<u32>(*memory_, address, word_count, "The ring buffer");
+  if (!ring) return;
   Reader reader(reinterpret_cast<u8*>(ring), word_count * sizeof(u32));
   reader.set_read_offset(read_index % word_count * sizeof(u32));
   reader.set_write_offset(write_index % word_count * sizeof(u32));
@@ -225,7 +239,9 @@ void CommandProcessor::ExecutePrimaryBuffer(u32 read_index, u32 write_index) {
       QEL_LOG_ERROR(log::gpu, "**** PRIMARY RINGBUFFER: Failed to execute packet.");
       break;
     }
-    statistics_.write_backs += WriteBackReadPointer(reader.read_offset() / sizeof(u32));
+    if (!ring_replaced_) {
+      statistics_.write_backs += WriteBackReadPointer(reader.read_offset() / sizeof(u32));
+    }
   } while (reader.read_count() != 0);
   OnPrimaryBufferEnd();
 }

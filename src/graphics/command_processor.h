@@ -157,7 +157,8 @@ class CommandProcessor {
   bool HasCommands() const;
   void WaitForWork();
   void StayPaused();
-  void ExecutePrimaryBuffer(u32 read_index, u32 write_index);
+  void ExecutePrimaryBuffer();
+  void ExecuteRing(u32 address, u32 word_count, u32 read_index, u32 write_index);
   bool WriteBackReadPointer(u32 read_index);
 
   // command_processor_registers.cpp
@@ -209,11 +210,14 @@ class CommandProcessor {
   system::object_ref<system::XHostThread> worker_thread_;
   const std::unique_ptr<thread::Event> write_pointer_event_;
 
-  // Written by guest threads. Sizes are in bytes, indices in words.
+  // Written by guest threads. Sizes are in bytes, indices in words. A new ring replaces the first
+  // four together, under mutex_.
   std::atomic<u32> primary_buffer_address_{0};
   std::atomic<u32> primary_buffer_size_{0};
   std::atomic<u32> read_pointer_index_{0};
   std::atomic<u32> write_pointer_index_{0};
+  // Set when the guest sets up a ring, and cleared when a batch begins.
+  std::atomic<bool> ring_replaced_{false};
   std::atomic<u32> read_pointer_update_frequency_{0};
   std::atomic<u32> read_pointer_write_back_address_{0};
   std::atomic<u32> counter_{0};

@@ -85,7 +85,7 @@ QEL_DEFINE_FLAG(bool, gpu_skip_draws, false, "GPU",
 namespace qel::graphics {
 
 ReadbackResolveMode GetReadbackResolveMode(bool backend_default) {
-  const std::string& mode = FLAGS_readback_resolve_storage_();
+  const std::string mode = cvar::CopyString(FLAGS_readback_resolve_storage_);
   if (mode == "fast") return ReadbackResolveMode::kFast;
   if (mode == "some") return ReadbackResolveMode::kSome;
   if (mode == "full") return ReadbackResolveMode::kFull;

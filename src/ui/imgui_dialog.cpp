@@ -50,9 +50,13 @@ void ImGuiDialog::Draw() {
   const std::weak_ptr<ImGuiDialog> self = self_;
   OnDraw(GetIO());
   // Something that OnDraw called may have had the owner delete the dialog.
-  if (self.expired() || !close_requested_) return;
+  if (!self.expired() && close_requested_) drawer_->FinishAfterFrame(self);
+}
+
+void ImGuiDialog::Finish() {
+  const std::weak_ptr<ImGuiDialog> self = self_;
   OnClose();
-  delete this;
+  if (!self.expired()) delete this;
 }
 
 }  // namespace qel::ui

@@ -182,13 +182,21 @@ void ImGuiDrawer::Draw(UIDrawContext& context) {
   for (size_t& next = dialog_loop_next_index_.emplace(0); next < dialogs_.size();) {
     dialogs_[next++]->Draw();
   }
-  dialog_loop_next_index_.reset();
   ImGui::Render();
   SetWindowTextInputActive(wants_text_input_);
   if (ImDrawData* data = ImGui::GetDrawData()) RenderDrawLists(data, context);
 
+  FinishClosingDialogs();
+  dialog_loop_next_index_.reset();
   DetachIfLastDialogRemoved();
   if (!dialogs_.empty() && presenter_) presenter_->RequestUIPaintFromUIThread();
+}
+
+// Their owners may have deleted them since they asked to close.
+void ImGuiDrawer::FinishClosingDialogs() {
+  for (const std::weak_ptr<ImGuiDialog>& handle : std::exchange(closing_dialogs_, {})) {
+    if (ImGuiDialog* const dialog = handle.lock().get()) dialog->Finish();
+  }
 }
 
 void ImGuiDrawer::RenderDrawLists(ImDrawData* data, UIDrawContext& context) {

@@ -7,7 +7,8 @@
 #include "ui/imgui_keys.h"
 
 // All input goes through ImGui's event queue, so a press and its release between two frames both
-// arrive. Only characters are marked handled; the listeners below see everything else.
+// arrive. Only a text field's characters are marked handled; the listeners below see everything
+// else.
 
 namespace qel::ui {
 namespace {
@@ -53,7 +54,7 @@ void ImGuiDrawer::OnKey(KeyEvent& event, bool down) {
 void ImGuiDrawer::OnKeyChar(KeyEvent& event) {
   if (event.virtual_key() == VirtualKey::kNone) return;
   GetIO().AddInputCharacter(std::to_underlying(event.virtual_key()));
-  event.set_handled(true);
+  if (text_input_active_) event.set_handled(true);
 }
 
 void ImGuiDrawer::OnMouseMove(MouseEvent& event) {

@@ -1,5 +1,6 @@
 #include <qel/stream/byte_stream.h>
 
+#include <catch2/generators/catch_generators.hpp>
 #include <ctime>
 
 #include "graphics/flags.h"
@@ -50,7 +51,44 @@ TEST_CASE_METHOD(RecordingFixture, "a write pointer without a usable ring is ign
   Write32(0x200000, 0x80000000);
   gpu.InitializeRingBuffer(0x200000, 12);
   CHECK(Logged("CP ring: 32 KB at 00200000") == 1);
+  recorder.UpdateWritePointer(1);
   WaitUntil([&] { return !IsIdle(); });
+}
+
+// The old ring's last batch ends before the new ring is set up, or after that.
+TEST_CASE_METHOD(RecordingFixture, "a new ring starts empty, whatever is in its memory") {
+  constexpr u32 kStarted = 0x100010, kGate = 0x100020, kReadPointer = 0x100030;
+  constexpr u32 kNewRing = 0x200000, kRingWords = 16;
+  const bool old_ring_is_busy = GENERATE(false, true);
+  CAPTURE(old_ring_is_busy);
+  for (u32 i = 0; i < kRingWords; ++i) Write32(kNewRing + 4 * i, Store(7)[i % 3]);
+  Write32(kGate, !old_ring_is_busy);
+  gpu.EnableReadPointerWriteBack(kReadPointer, 0);
+  const std::vector<u32> old_packets = {MakeType3Header(Opcode::kMemWrite, 2),
+                                        kStarted | kBigEndian,
+                                        1,
+                                        MakeType3Header(Opcode::kWaitRegMem, 5),
+                                        0x13,
+                                        kGate | kBigEndian,
+                                        1,
+                                        0xFF,
+                                        0};
+  Submit(old_packets);
+  WaitUntil([&] {
+    return old_ring_is_busy ? Read32(kStarted) == 1 : Read32(kReadPointer) == old_packets.size();
+  });
+
+  gpu.InitializeRingBuffer(kNewRing, 3);
+  Write32(kReadPointer, 0);
+  Write32(kGate, 1);
+  gpu.Pause();
+  std::array<u32, 6> saved;
+  stream::ByteStream stream(reinterpret_cast<u8*>(saved.data()), sizeof(saved));
+  REQUIRE(recorder.Save(&stream));
+  const u32 read_index = saved[2], write_index = saved[5];
+  CHECK((read_index == 0 && write_index == 0));
+  CHECK(Read32(kReadPointer) == 0);
+  CHECK(Read32(kWord) == 0);
 }
 
 TEST_CASE_METHOD(RecordingFixture, "a paused processor executes nothing until it is resumed") {

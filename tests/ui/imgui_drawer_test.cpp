@@ -51,6 +51,28 @@ TEST_CASE_METHOD(ImGuiFixture, "dialogs may come and go while they are drawn") {
   CHECK(FrameCount() == 1);
 }
 
+TEST_CASE_METHOD(ImGuiFixture, "a dialog that closes itself outlives the drawing of its picture") {
+  FunctionDialog* dialog = new FunctionDialog(drawer, [&] {
+    ImGui::GetForegroundDrawList()->AddRectFilled({0, 0}, {9, 9}, ~0u);
+    dialog->Close();
+  });
+  const auto handle = dialog->weak_handle();
+  u32 draws = 0, late_draws = 0;
+  immediate_drawer.on_draw = [&](const ImmediateDraw&) {
+    ++(handle.expired() ? late_draws : draws);
+  };
+  window.PaintIfRequested();
+  CHECK((draws == 1 && late_draws == 0));
+  CHECK(handle.expired());
+
+  // The owner may still delete a dialog that has asked to close.
+  std::unique_ptr<FunctionDialog> owned;
+  owned = std::make_unique<FunctionDialog>(drawer, [&] { owned->Close(); });
+  const FunctionDialog owner(drawer, [&] { owned.reset(); });
+  window.PaintIfRequested();
+  CHECK(!owned);
+}
+
 TEST_CASE_METHOD(ImGuiFixture, "a draw list may have more vertices than 16-bit indices address") {
   constexpr u32 kRectangles = 40000;
   constexpr u32 kOpaque = 0xFF000000;
@@ -119,6 +141,28 @@ TEST_CASE_METHOD(ImGuiFixture,
   });
   Settle();
   CHECK(window.IsTextInputActive());
+}
+
+TEST_CASE_METHOD(ImGuiFixture, "the game gets the characters that no text field takes") {
+  struct Game : WindowInputListener {
+    void OnKeyChar(KeyEvent& event) override { text += static_cast<char>(event.virtual_key()); }
+    std::string text;
+  } game;
+  window.AddInputListener(&game, 0);
+  char buffer[16] = "";
+  {
+    const auto panel = Panel(drawer, [&] { ImGui::InputText("##field", buffer, sizeof(buffer)); });
+    Settle();
+    Type("a");
+    Click(100, 5);
+    Type("b");
+  }
+  // The field was in use to the end.
+  const FunctionDialog toast(drawer, [] {});
+  window.Character('c');
+  CHECK(std::string(buffer) == "b");
+  CHECK(game.text == "ac");
+  window.RemoveInputListener(&game);
 }
 
 TEST_CASE_METHOD(ImGuiFixture, "the mouse is captured once while any button is down") {

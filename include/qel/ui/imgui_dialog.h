@@ -27,8 +27,9 @@ class ImGuiDialog {
 
   ImGuiDrawer* imgui_drawer() const { return drawer_; }
 
-  // Called by the drawer. May delete the dialog.
+  // Called by the drawer. Either may delete the dialog.
   void Draw();
+  void Finish();
 
  protected:
   // The drawer must outlive the dialog.

@@ -11,6 +11,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 namespace qel::ui {
@@ -42,6 +43,10 @@ class ImGuiDrawer final : public WindowInputListener, public UIDrawer {
   // itself off the list in between, also while it is being drawn.
   void AddDialog(ImGuiDialog* dialog);
   void RemoveDialog(ImGuiDialog* dialog);
+  // For a dialog that closes itself while it is being drawn. The frame may still use its textures.
+  void FinishAfterFrame(std::weak_ptr<ImGuiDialog> dialog) {
+    closing_dialogs_.push_back(std::move(dialog));
+  }
 
   // Also makes this drawer's context the current one.
   ImGuiIO& GetIO();
@@ -65,6 +70,7 @@ class ImGuiDrawer final : public WindowInputListener, public UIDrawer {
   void SetupFontTexture();
   void BeginFrame();
   void RenderDrawLists(ImDrawData* data, UIDrawContext& context);
+  void FinishClosingDialogs();
   bool IsDrawingDialogs() const { return dialog_loop_next_index_.has_value(); }
   void DetachIfLastDialogRemoved();
   void SetWindowTextInputActive(bool active);
@@ -85,6 +91,7 @@ class ImGuiDrawer final : public WindowInputListener, public UIDrawer {
 
   std::vector<ImGuiDialog*> dialogs_;  // in drawing order
   std::optional<size_t> dialog_loop_next_index_;
+  std::vector<std::weak_ptr<ImGuiDialog>> closing_dialogs_;
 
   Presenter* presenter_ = nullptr;
   ImmediateDrawer* immediate_drawer_ = nullptr;

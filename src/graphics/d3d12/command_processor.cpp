@@ -238,6 +238,7 @@ Shader* D3D12CommandProcessor::LoadShader(xenos::ShaderType shader_type, u32 gue
 
 bool D3D12CommandProcessor::IssueCopy() {
   if (!BeginSubmission(true)) return false;
+  SetDebugMarker("Resolve to %08X", (*register_file_)[reg::kRB_COPY_DEST_BASE]);
   draw_util::ResolveInfo resolve;
   if (!render_target_cache_->Resolve(*memory_, *shared_memory_, *texture_cache_, resolve))
     return false;

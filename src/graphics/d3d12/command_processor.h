@@ -68,6 +68,7 @@ class D3D12CommandProcessor final : public CommandProcessor {
   D3D12SharedMemory& shared_memory() const { return *shared_memory_; }
   D3D12RenderTargetCache& render_target_cache() const { return *render_target_cache_; }
   D3D12TextureCache& texture_cache() const { return *texture_cache_; }
+  OcclusionQueries& occlusion_queries() const { return *occlusion_queries_; }
 
   // Submissions and frames are numbered from 1.
   u64 current_submission() const;

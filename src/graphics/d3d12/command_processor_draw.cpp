@@ -8,6 +8,7 @@
 #include "graphics/d3d12/constant_buffers.h"
 #include "graphics/d3d12/draw_drop_log.h"
 #include "graphics/d3d12/flags.h"
+#include "graphics/d3d12/occlusion_queries.h"
 #include "graphics/d3d12/pipeline/modifications.h"
 #include "graphics/d3d12/pipeline/pipeline_cache.h"
 #include "graphics/d3d12/primitive_processor.h"
@@ -108,6 +109,7 @@ bool D3D12CommandProcessor::IssueDraw(PrimitiveType primitive_type, u32 index_co
 
   GuestDraw draw{primitive_type, index_count};
   if (const auto result = SelectShaders(draw)) return *result;
+  occlusion_queries_->ReserveHostQuery();
   if (!BeginSubmission(true)) return false;
   if (!primitive_processor_->Process(draw.primitives))
     return draw.Drop("primitive processing failed", false);
@@ -378,7 +380,9 @@ bool D3D12CommandProcessor::RecordDraw(GuestDraw& draw) {
                                                   D3D12_RESOURCE_STATE_PIXEL_SHADER_RESOURCE |
                                                   D3D12_RESOURCE_STATE_INDEX_BUFFER);
   SubmitBarriers();
+  occlusion_queries_->Resume();
 
+  SetDebugMarker("Draw of %u guest vertices", draw.index_count);
   perf::IncrementCounter(perf::CounterId::kDrawCalls);
   perf::IncrementCounter(perf::CounterId::kVerticesProcessed, primitives.host_draw_vertex_count);
   if (indexed) {

@@ -85,7 +85,7 @@ bool D3D12CommandProcessor::EndSubmission(bool is_swap) {
   }
 
   if (submission_open_) {
-    occlusion_queries_->EndSubmission();
+    occlusion_queries_->Pause();
     pipeline_cache_->EndSubmission();
     SubmitBarriers();
     submissions_->Submit(commands_);

@@ -70,6 +70,7 @@ void D3D12CommandProcessor::IssueSwap(u32 frontbuffer_ptr, u32 frontbuffer_width
     return;
   }
 
+  SetDebugMarker("Swap of %08X", frontbuffer_ptr);
   system::X_VIDEO_MODE mode;
   kernel::xboxkrnl::VdQueryVideoMode(&mode);
   presenter->RefreshGuestOutput(

@@ -3,6 +3,8 @@
 #include <qel/logging.h>
 
 #include <algorithm>
+#include <numeric>
+#include <utility>
 
 #include "graphics/d3d12/buffer.h"
 #include "graphics/d3d12/command_processor.h"
@@ -45,7 +47,8 @@ bool OcclusionQueries::HandleEvent(u32 record_address, xenos::SampleCounts& reco
   const bool is_active_record = active_ && active_->record_address == record_address;
   if (record.HasEndMark()) {
     if (is_active_record) return EndGuestOcclusionQuery(record);
-  } else if (!active_) {
+  } else if (!active_ || active_->first_submission != command_processor_.current_submission()) {
+    // The guest may have abandoned a query of an earlier submission.
     return BeginGuestOcclusionQuery(record_address);
   } else if (is_active_record) {
     QEL_LOG_WARN(
@@ -56,41 +59,54 @@ bool OcclusionQueries::HandleEvent(u32 record_address, xenos::SampleCounts& reco
   return false;
 }
 
-void OcclusionQueries::EndSubmission() {
-  if (!active_) return;
-  command_processor_.deferred_command_list().EndQuery(heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION,
-                                                      active_->index);
-  active_.reset();
-}
-
 bool OcclusionQueries::BeginGuestOcclusionQuery(u32 record_address) {
+  Pause();
+  active_.reset();
   if (!command_processor_.BeginSubmission(true)) return false;
-  active_ = {record_address, next_index_};
-  next_index_ = (next_index_ + 1) % kQueryCount;
-  command_processor_.deferred_command_list().BeginQuery(heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION,
-                                                        active_->index);
+  active_ = {record_address, command_processor_.current_submission()};
   return true;
 }
 
 bool OcclusionQueries::EndGuestOcclusionQuery(xenos::SampleCounts& record) {
-  const u32 index = std::exchange(active_, std::nullopt)->index;
-  if (!command_processor_.BeginSubmission(true)) return false;
-  DeferredCommandList& commands = command_processor_.deferred_command_list();
-  commands.EndQuery(heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION, index);
-  commands.ResolveQueryData(heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION, index, 1, result_buffer_.Get(),
-                            index * sizeof(u64));
-  if (!command_processor_.AwaitAllSubmissions()) return false;
+  const bool is_complete = CollectHostSamples();
+  const u64 host_samples = std::exchange(active_, std::nullopt)->host_samples;
+  if (!is_complete) return false;
 
-  const u64 guest_samples = (results_[index] + resolution_scale_area_ / 2) / resolution_scale_area_;
+  const u64 guest_samples = (host_samples + resolution_scale_area_ / 2) / resolution_scale_area_;
   record = {};
   record.total_a = record.z_pass_a = static_cast<u32>(std::min<u64>(guest_samples, UINT32_MAX));
   return true;
 }
 
 void OcclusionQueries::AbortGuestOcclusionQuery() {
-  // Ending the submission ends the query.
-  if (active_) command_processor_.EndSubmission(false);
+  Pause();
+  active_.reset();
   available_ = false;
+}
+
+void OcclusionQueries::BeginHostQuery() {
+  command_processor_.deferred_command_list().BeginQuery(heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION,
+                                                        active_->host_query_count++);
+  active_->is_counting = true;
+}
+
+void OcclusionQueries::Pause() {
+  if (!active_ || !std::exchange(active_->is_counting, false)) return;
+  command_processor_.deferred_command_list().EndQuery(heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION,
+                                                      active_->host_query_count - 1);
+}
+
+bool OcclusionQueries::CollectHostSamples() {
+  if (!command_processor_.BeginSubmission(true)) return false;
+  Pause();
+  const u32 count = std::exchange(active_->host_query_count, 0);
+  if (count != 0) {
+    command_processor_.deferred_command_list().ResolveQueryData(
+        heap_.Get(), D3D12_QUERY_TYPE_OCCLUSION, 0, count, result_buffer_.Get(), 0);
+  }
+  if (!command_processor_.AwaitAllSubmissions()) return false;
+  active_->host_samples = std::accumulate(results_, results_ + count, active_->host_samples);
+  return true;
 }
 
 }  // namespace qel::graphics::d3d12

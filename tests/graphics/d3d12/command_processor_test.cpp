@@ -134,7 +134,7 @@ TEST_CASE("A swap with too few views for FXAA is shown without it") {
 }
 
 TEST_CASE("Debug markers are recorded and replayed between other commands") {
-  LinkedGpu gpu(gpureplay::Variables{{"gpu_debug_markers", "true"}});
+  LinkedGpu gpu({{"gpu_debug_markers", "true"}, {"d3d12_submit_on_primary_buffer_end", "false"}});
   if (!IsGpuDebugMarkersEnabled()) SKIP("An earlier test in this process has fixed the setting");
   gpu.Call([](D3D12CommandProcessor& processor) {
     REQUIRE(processor.BeginSubmission(false));
@@ -144,9 +144,18 @@ TEST_CASE("Debug markers are recorded and replayed between other commands") {
     processor.EndDebugEvent();
     CHECK(processor.deferred_command_list().size_bytes() > before + 255);
   });
+
+  gpu.RunFile("draws/render_to_texture.scene");
+  gpu.Run("draw RectangleList 3");
+  constexpr std::size_t kDraw = 24;
+  CHECK(BytesRecorded(gpu, "draw RectangleList 3") > kDraw);
+
   gpu.RunFile("triangle.scene");
   CHECK(gpu.Capture().Count(0x000040) == 64 * 64 / 2);
   CHECK(gpu.Errors().empty());
+  // A resolve of nothing is reported, and records no other command.
+  gpu.Run("draw TriangleFan 4");
+  CHECK(BytesRecorded(gpu, "resolve 0x3000000 32x32 rect=0,0,0,0") > 0);
 }
 
 TEST_CASE("The title names the render target path and the scale that could be granted") {

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "graphics/d3d12/command_processor.h"
+#include "graphics/d3d12/occlusion_queries.h"
 
 namespace qel::graphics::d3d12 {
 namespace {
@@ -82,6 +83,7 @@ void TransferPass::CompletedSubmissionUpdated() {
 void TransferPass::ApplyTransfersAndClears(Targets targets, TransferLists transfers,
                                            const Clear* clear) {
   if (!clear && std::ranges::all_of(transfers, &Transfers::empty)) return;
+  command_processor_.occlusion_queries().Pause();
 
   const PixelRect* cutout = clear ? &clear->rect : nullptr;
   const bool has_depth_copy =

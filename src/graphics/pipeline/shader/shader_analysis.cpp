@@ -34,6 +34,7 @@ struct Shader::AnalysisState {
   string::StringBuffer& text;
   InstructionWords previous_full_fetch{};
   u32 texture_binding_count = 0;
+  bool has_calls = false;
 };
 
 void Shader::AnalyzeUcode(string::StringBuffer& text) {
@@ -48,6 +49,12 @@ void Shader::AnalyzeUcode(string::StringBuffer& text) {
     GatherControlFlowInformation(cf_index, state);
   }
   disassembly_text_ = text.to_string();
+  if (state.has_calls) {
+    QEL_LOG_WARN(log::gpu,
+                 "Shader {:016X} calls a subroutine. It is translated without the call, so what it "
+                 "draws may be wrong",
+                 ucode_hash_);
+  }
 
   if (float_constants_dynamically_addressed_) float_constants_used_.fill(~u64{0});
   for (u64 word : float_constants_used_) float_constant_count_ += std::popcount(word);
@@ -103,6 +110,7 @@ void Shader::GatherControlFlowInformation(u32 cf_index, AnalysisState& state) {
       loop_constants_used_ |= 1u << parse(ParseControlFlowLoopEnd).loop_constant_index;
       break;
     case ControlFlowOpcode::kCondCall:
+      state.has_calls = true;
       gather_condition(parse(ParseControlFlowCondCall));
       break;
     case ControlFlowOpcode::kReturn:

@@ -107,5 +107,12 @@ TEST_CASE("exports that make no sense are logged and record nothing") {
             "constant index"});
 }
 
+TEST_CASE("a shader with subroutines is reported once") {
+  const test::CapturedLog log;
+  test::Analyzed("ccall b0, a\n call a\n exece\n label a\n exec\n ret");
+  REQUIRE(log.Messages().size() == 1);
+  CHECK(log.Messages()[0].contains("subroutine"));
+}
+
 }  // namespace
 }  // namespace qel::graphics

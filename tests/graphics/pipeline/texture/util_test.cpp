@@ -37,6 +37,36 @@ TEST_CASE("tiling is one-to-one and stays below its upper bound") {
                : GetTiledAddressUpperBound2D(kWidth, kHeight, kPitch, size_log2)));
 }
 
+TEST_CASE("the upper bound at a tile's corner is the highest address before it") {
+  const u32 size_log2 = GENERATE(0, 1, 2, 3, 4);
+  const bool is_3d = GENERATE(false, true);
+  const u32 pitch = GENERATE(32, 64, 96, 128);
+  CAPTURE(size_log2, is_3d, pitch);
+  constexpr u32 kHeight = 64;
+  const u32 depth = is_3d ? 12 : 1, tile_depth = is_3d ? 4 : 1;
+  u32 highest = 0, wrong = 0;
+  const auto cover_tile = [&](u32 left, u32 top, u32 front) {
+    for (u32 i = 0; i < 32 * 32 * tile_depth; ++i) {
+      const u32 x = left + i % 32, y = top + i / 32 % 32, z = front + i / 1024;
+      const u32 offset = is_3d ? GetTiledOffset3D(x, y, z, pitch, kHeight, size_log2)
+                               : GetTiledOffset2D(x, y, pitch, size_log2);
+      highest = std::max(highest, offset + (1 << size_log2));
+    }
+  };
+  for (u32 back = tile_depth; back <= depth; back += tile_depth) {
+    for (u32 bottom = 32; bottom <= kHeight; bottom += 32) {
+      for (u32 right = 32; right <= pitch; right += 32) {
+        cover_tile(right - 32, bottom - 32, back - tile_depth);
+        const u32 bound =
+            is_3d ? GetTiledAddressUpperBound3D(right, bottom, back, pitch, kHeight, size_log2)
+                  : GetTiledAddressUpperBound2D(right, bottom, pitch, size_log2);
+        wrong += bound != highest;
+      }
+    }
+  }
+  CHECK(wrong == 0);
+}
+
 TEST_CASE("known tiled addresses") {
   CHECK(GetTiledOffset2D(5, 9, 64, 2) == 0x4B4);
   CHECK(GetTiledAddressUpperBound2D(1, 1, 32, 0) == 2560);

@@ -13,7 +13,7 @@ constexpr float kFuzzyAlphaEpsilon = 0.001f;
 
 void DropPixelIfZero(TranslationContext& c, TempComponent value) {
   if (c.uses_rov()) {
-    c.a.OpRetC(false, value);
+    EmitRovDropPixelIfZero(c, value);
   } else {
     c.a.OpDiscard(false, value);
   }

@@ -61,6 +61,9 @@ void EmitEdramLoad(TranslationContext& c, TempComponent target, TempComponent ad
 void EmitEdramStore(TranslationContext& c, TempComponent address, TempComponent value);
 
 // rov_depth_stencil.cpp
+// Ends the shader for a pixel that needs nothing more. It is also discarded, because a host
+// occlusion query counts every pixel that merely returns.
+void EmitRovDropPixelIfZero(TranslationContext& c, TempComponent value);
 void EmitRovDepthStencilTest(TranslationContext& c);
 void EmitRovDeferredDepthWrites(TranslationContext& c);
 

@@ -258,11 +258,12 @@ void EmitRovColorOutputs(TranslationContext& c) {
   } else {
     EmitRovDepthStencilTest(c);
   }
-  if (c.is_depth_only) return;
 
   const ScratchTemp t(c);
   c.a.OpAnd(t.x(), RovParams(c).state, Src::LU(kRovAnyCovered));
-  c.a.OpRetC(false, t.x());
+  EmitRovDropPixelIfZero(c, t.x());
+  if (c.is_depth_only) return;
+
   ForEachBit(c.shader.color_targets_written(), [&](u32 target) { ColorOutput(c, target).Emit(); });
 }
 

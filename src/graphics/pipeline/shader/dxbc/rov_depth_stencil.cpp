@@ -238,7 +238,7 @@ class DepthStencilTest {
     a_.OpMovC(alive, difference, kOne, alive);
     a_.OpDerivRTYCoarse(difference, alive);
     a_.OpMovC(alive, difference, kOne, alive);
-    a_.OpRetC(false, alive);
+    EmitRovDropPixelIfZero(c_, alive);
   }
 
   TranslationContext& c_;
@@ -251,6 +251,11 @@ class DepthStencilTest {
 };
 
 }  // namespace
+
+void EmitRovDropPixelIfZero(TranslationContext& c, TempComponent value) {
+  c.a.OpDiscard(false, value);
+  c.a.OpRetC(false, value);
+}
 
 void EmitRovDepthStencilTest(TranslationContext& c) { DepthStencilTest(c).Emit(); }
 

@@ -1,4 +1,9 @@
+#include <qel/filesystem/vfs.h>
 #include <qel/qel_app.h>
+#include <qel/system/kernel_state.h>
+#include <qel/system/xam/content_manager.h>
+#include <qel/system/xthread.h>
+#include <qel/thread/host_code.h>
 
 #include <atomic>
 #include <catch2/catch_test_macros.hpp>
@@ -10,6 +15,8 @@
 #include "app/console_app_context.h"
 #include "system/image_fixture.h"
 #include "temp_dir.h"
+#include "ui/fakes.h"
+#include "wait_until.h"
 
 namespace {
 
@@ -96,6 +103,47 @@ TEST_CASE_METHOD(Fixture, "a hook that throws leaves nothing running") {
     CHECK_THROWS_AS(game.Start() && game.Stop(), std::runtime_error);
   }
   CHECK(Runtime::instance() == nullptr);
+}
+
+TEST_CASE_METHOD(Fixture, "a game that the player ends may finish the save that it is writing") {
+  static std::atomic<bool> is_saving;
+  is_saving = false;
+  const PPCFuncMapping functions[] = {
+      {kEntry,
+       [](PPCContext&, u8*) {
+         const thread::HostCodeScope host_code;
+         system::KernelState& kernel = *system::kernel_state();
+         system::xam::XCONTENT_AGGREGATE_DATA data = {};
+         data.set_file_name("slot");
+         kernel.content_manager()->CreateContent("save", 0, data);
+         is_saving = true;
+         const auto wait = [] { system::XThread::GetCurrentThread()->Delay(0, 0, -50'000); };
+         while (!kernel.emulator()->app_context()->HasQuitFromUIThread()) wait();
+         wait();
+         kernel.file_system()->CreatePath("save:\\data", 0);
+         kernel.content_manager()->CloseContent("save");
+       }},
+      {}};
+  const PPCImageInfo image = Describe(functions);
+  ui::ConsoleAppContext context;
+  Game game(context, image, folder);
+  REQUIRE(game.Start());
+  REQUIRE(test::WaitUntil([] { return is_saving.load(); }));
+  game.Stop();
+  CHECK(std::filesystem::exists(folder.path() / "0000000000000000/00000000/00000000/slot/data"));
+}
+
+TEST_CASE_METHOD(Fixture, "a game records its frames in the file that the player names") {
+  const PPCFuncMapping functions[] = {{kEntry, [](PPCContext&, u8*) {}}, {}};
+  const PPCImageInfo image = Describe(functions);
+  const std::filesystem::path record = folder.path() / "frames.csv";
+  const test::ScopedFlag flag{"perf_log_csv", record.string()};
+  ui::ConsoleAppContext context;
+  Game game(context, image, folder);
+  REQUIRE(game.Start());
+  context.RunMainMessageLoop();
+  game.Stop();
+  CHECK(test::ReadAll(record).starts_with("frame_time_us,"));
 }
 
 TEST_CASE("work for the UI thread runs there once, in order, until it quits") {

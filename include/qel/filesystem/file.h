@@ -48,8 +48,8 @@ class File {
   // Waits until the file's content is on the disk.
   [[nodiscard]] virtual X_STATUS Flush() { return status::kSuccess; }
 
-  // Whether data was written through this file, and the last write succeeded.
-  virtual bool was_written() const { return false; }
+  // Whether this file was used to change the content since its last flush.
+  virtual bool has_unflushed_data() const { return false; }
 
  protected:
   File(u32 desired_access, Entry* entry);

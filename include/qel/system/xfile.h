@@ -88,9 +88,6 @@ class XFile : public XObject {
   static object_ref<XFile> Restore(KernelState* kernel_state, stream::ByteStream* stream);
   thread::WaitHandle* GetWaitHandle() override;
 
- protected:
-  void OnHandlesClosed() override;
-
  private:
   struct CompletionPort {
     u32 key;

@@ -112,7 +112,6 @@ class HostPathFile final : public File {
     const bool written =
         handle_->Write(byte_offset, buffer.data(), buffer.size(), out_bytes_written);
     entry_->RefreshSize(*handle_);
-    was_written_ = written;
     return ChangeResult(written);
   }
 
@@ -125,18 +124,20 @@ class HostPathFile final : public File {
   }
 
   X_STATUS Flush() override {
-    if (!(desired_access() & kAccessAnyWrite) || handle_->Flush()) return status::kSuccess;
-    was_written_ = false;
+    if (!(desired_access() & kAccessAnyWrite)) return status::kSuccess;
+    has_unflushed_data_ = false;
+    if (handle_->Flush()) return status::kSuccess;
     entry_->host_device()->OnWriteFailed();
     return status::kUnsuccessful;
   }
 
-  bool was_written() const override { return was_written_; }
+  bool has_unflushed_data() const override { return has_unflushed_data_; }
 
  private:
   static X_STATUS Result(bool success) { return success ? status::kSuccess : status::kEndOfFile; }
 
   X_STATUS ChangeResult(bool success) {
+    has_unflushed_data_ = true;
     entry_->OnChange();
     if (!success) entry_->host_device()->OnWriteFailed();
     return Result(success);
@@ -144,7 +145,7 @@ class HostPathFile final : public File {
 
   HostPathEntry* const entry_;
   const std::unique_ptr<FileHandle> handle_;
-  std::atomic<bool> was_written_ = false;
+  std::atomic<bool> has_unflushed_data_ = false;
 };
 
 HostPathEntry::HostPathEntry(HostPathDevice* device, HostPathEntry* parent, const FileInfo& info)

@@ -5,7 +5,6 @@
 #include <qel/status.h>
 #include <qel/string/utf8.h>
 #include <qel/system/kernel_state.h>
-#include <qel/system/xam/content_manager.h>
 #include <qel/system/xfile.h>
 #include <qel/thread/mutex.h>
 
@@ -382,7 +381,6 @@ bool CopyFileA_entry(GuestPath existing_path, GuestPath new_path, u32 fail_if_ex
     return false;
   }
   const bool copied = CopyContent(*from, *to);
-  if (copied) system::kernel_state()->content_manager()->OnFileFinished(*to);
   QEL_LOG_TRACE(log::krnl, "qelcrt_CopyFileA: '{}' -> '{}' {}", existing_path.value(),
                 new_path.value(), copied ? "OK" : "FAILED");
   return copied;

@@ -6,7 +6,6 @@
 #include <qel/status.h>
 #include <qel/stream/byte_stream.h>
 #include <qel/system/kernel_state.h>
-#include <qel/system/xam/content_manager.h>
 #include <qel/system/xfile.h>
 #include <qel/system/xiocompletion.h>
 #include <qel/system/xmemory.h>
@@ -132,18 +131,7 @@ X_STATUS XFile::FinishTransfer(X_STATUS result, u64 offset, u64 count, u32* coun
 
 X_STATUS XFile::SetLength(u64 length) { return file_->SetLength(length); }
 
-X_STATUS XFile::Flush() {
-  const X_STATUS result = file_->Flush();
-  kernel_state()->content_manager()->OnFileFinished(*file_);
-  return result;
-}
-
-void XFile::OnHandlesClosed() {
-  // Without one the kernel is being destroyed, and it was not the guest who closed the file.
-  if (xam::ContentManager* const content = kernel_state()->content_manager()) {
-    content->OnFileFinished(*file_);
-  }
-}
+X_STATUS XFile::Flush() { return file_->Flush(); }
 
 void XFile::BeginSearch(std::string_view pattern) {
   std::lock_guard lock(mutex_);

@@ -21,8 +21,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr const char* kThumbnailName = "__thumbnail.png";
-
 XCONTENT_AGGREGATE_DATA FoldCase(XCONTENT_AGGREGATE_DATA data) {
   data.set_file_name(xam::FoldCase(data.file_name()));
   return data;
@@ -50,8 +48,6 @@ void RemoveEmptyFolder(const fs::path& folder) {
 
 ContentManager::ContentManager(KernelState* kernel_state, fs::path root)
     : kernel_state_(kernel_state), root_(std::move(root)) {}
-
-ContentManager::~ContentManager() = default;
 
 u32 ContentManager::ResolveTitleId(u32 title_id) const {
   return title_id == kRunningTitle ? kernel_state_->title_id() : title_id;
@@ -175,7 +171,9 @@ X_RESULT ContentManager::CreateContent(std::string_view root_name, u64 xuid,
   if (open_packages_.contains(string::string_key_case(root_name))) return error::kAlreadyExists;
   const auto path = ResolvePackagePath(xuid, data);
   if (!path) return error::kAccessDenied;
-  if (!Exists(*path) && !ReplacedPackage::Recover(*path)) return error::kAccessDenied;
+  if (Exists(*path)) return error::kAlreadyExists;
+  ForgetReplaced(*path);
+  if (!ReplacedPackage::Recover(*path)) return error::kAccessDenied;
   if (Exists(*path)) return error::kAlreadyExists;
   return CreatePackage(*path, root_name, xuid, data);
 }
@@ -195,8 +193,9 @@ X_RESULT ContentManager::OpenContent(std::string_view root_name, u64 xuid,
   const auto path = ResolvePackagePath(xuid, data);
   if (!path || !Exists(*path)) return error::kFileNotFound;
   // What another process is writing can be read.
-  if (!IsMounted(*path)) ReplacedPackage::Recover(*path);
-  return AttachPackage(root_name, xuid, data, /*is_new=*/false);
+  const bool is_new = FindReplaced(*path) != nullptr;
+  if (!IsMounted(*path) && !is_new) ReplacedPackage::Recover(*path);
+  return AttachPackage(root_name, xuid, data, is_new);
 }
 
 X_RESULT ContentManager::DetachPackage(PackageTable::iterator package) {
@@ -206,9 +205,9 @@ X_RESULT ContentManager::DetachPackage(PackageTable::iterator package) {
   const fs::path path = package->second->package_path();
   open_packages_.erase(package);
   ReplacedPackage* const replaced = FindReplaced(path);
-  if (replaced && !IsMounted(path)) {
+  if (replaced && replaced->is_incomplete() && !IsMounted(path)) {
     replaced->Resolve();
-    ForgetReplaced(replaced);
+    ForgetReplaced(path);
   }
   return result;
 }
@@ -259,7 +258,7 @@ X_RESULT ContentManager::RemovePackage(u64 xuid, const XCONTENT_AGGREGATE_DATA& 
   // An old version must not come back after this.
   if (ReplacedPackage* const replaced = FindReplaced(*folder)) {
     if (!replaced->Discard()) return error::kAccessDenied;
-    ForgetReplaced(replaced);
+    ForgetReplaced(*folder);
   } else if (!ReplacedPackage::Recover(*folder)) {
     return error::kAccessDenied;
   }

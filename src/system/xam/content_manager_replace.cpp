@@ -9,8 +9,11 @@
 #include <qel/system/kernel_state.h>
 #include <qel/system/xam/content_manager.h>
 #include <qel/system/xfile.h>
+#include <qel/thread/thread.h>
 
 #include <algorithm>
+#include <chrono>
+#include <mutex>
 #include <ranges>
 #include <utility>
 
@@ -35,11 +38,25 @@ std::vector<object_ref<XFile>> GetOpenFiles(KernelState& kernel_state,
 
 }  // namespace
 
+// The program ends in order, and no guest thread is left that could close what it has open.
+ContentManager::~ContentManager() {
+  for (const auto& package : open_packages_ | std::views::values) {
+    ReplacedPackage* const replaced = FindReplaced(package->package_path());
+    if (replaced && (!replaced->HasEveryFile() || HasUnflushedFiles(*package))) {
+      replaced->set_incomplete();
+    }
+  }
+  while (!open_packages_.empty()) DetachPackage(open_packages_.begin());
+  for (const auto& replaced : replaced_packages_) replaced->Resolve();
+}
+
 X_RESULT ContentManager::ReplaceContent(std::string_view root_name, u64 xuid,
                                         const XCONTENT_AGGREGATE_DATA& data) {
   const std::lock_guard lock(mutex_);
   const auto path = ResolvePackagePath(xuid, data);
   if (!path || IsMounted(*path) || IsContentOpen(data)) return error::kAccessDenied;
+  // A new version that was closed without any data gives way to the old one first.
+  ForgetReplaced(*path);
   std::unique_ptr<ReplacedPackage> replaced = ReplacedPackage::Lock(*path);
   if (!replaced || !replaced->MoveAside()) return error::kAccessDenied;
   const X_RESULT result = CreatePackage(*path, root_name, xuid, data);
@@ -49,6 +66,19 @@ X_RESULT ContentManager::ReplaceContent(std::string_view root_name, u64 xuid,
     replaced_packages_.push_back(std::move(replaced));
   }
   return result;
+}
+
+void ContentManager::AwaitNewContent() const {
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::seconds kPatience(2);
+  const auto is_writing = [this] {
+    // Whoever has the lock may be closing a package.
+    const std::unique_lock lock(mutex_, std::try_to_lock);
+    return !lock || std::ranges::any_of(open_packages_ | std::views::values,
+                                        [](const auto& open) { return open->is_new(); });
+  };
+  const auto deadline = Clock::now() + kPatience;
+  while (is_writing() && Clock::now() < deadline) thread::Sleep(std::chrono::milliseconds(1));
 }
 
 void ContentManager::RecoverReplacedContent() {
@@ -64,23 +94,31 @@ void ContentManager::CloseOpenedFilesFromContent(std::string_view root_name) {
 }
 
 X_RESULT ContentManager::FlushPackage(ContentPackage& package) {
-  const X_RESULT result = SyncPackage(package) ? error::kSuccess : error::kAccessDenied;
   ReplacedPackage* const replaced = FindReplaced(package.package_path());
-  if (!replaced) return result;
-  for (const auto& open : open_packages_ | std::views::values) {
-    if (open->package_path() != replaced->path()) continue;
-    // The game may have written through another mount of the same package.
-    if (!SyncPackage(*open) || open->device().has_failed_writes()) replaced->set_incomplete();
+  if (!replaced) return SyncPackage(package) ? error::kSuccess : error::kAccessDenied;
+  // The game may have written through another mount of the same package.
+  const auto is_mount = [&](const auto& open) { return open->package_path() == replaced->path(); };
+  auto mounts = open_packages_ | std::views::values | std::views::filter(is_mount);
+  const bool has_failed = std::ranges::any_of(
+      mounts, [](const auto& mount) { return mount->device().has_failed_writes(); });
+  // The game may open the package again and write then.
+  if (!has_failed && !replaced->is_incomplete() && replaced->IsEmpty()) return error::kSuccess;
+  for (const auto& mount : mounts) {
+    if (!SyncPackage(*mount)) replaced->set_incomplete();
   }
-  if (replaced->is_incomplete()) return result;
-  if (!replaced->Discard()) return error::kAccessDenied;
-  ForgetReplaced(replaced);
-  return result;
+  if (replaced->is_incomplete() || !replaced->Discard()) {
+    replaced->set_incomplete();
+    return error::kAccessDenied;
+  }
+  ForgetReplaced(package.package_path());
+  return error::kSuccess;
 }
 
 bool ContentManager::SyncPackage(ContentPackage& package) {
   if (!package.device().Sync()) return false;
   if (!package.is_new()) return true;
+  // What failed to be written is missing from a package that the game creates.
+  if (package.device().has_failed_writes()) return false;
   const fs::path headers = FindHeader(package.package_path()).parent_path();
   if (!filesystem::SyncToDisk(package.package_path().parent_path()) ||
       (Exists(headers) && !filesystem::SyncToDisk(headers))) {
@@ -95,21 +133,12 @@ X_RESULT ContentManager::FlushContent(std::string_view root_name) {
   const std::lock_guard lock(mutex_);
   const auto package = open_packages_.find(string::string_key_case(root_name));
   if (package == open_packages_.end()) return error::kSuccess;
-  const X_RESULT result = FlushPackage(*package->second);
-  // Files that are still open count as finished, if the old version is needed any longer.
-  const std::string& device_path = package->second->device().mount_path();
-  for (const auto& file : GetOpenFiles(*kernel_state_, device_path)) OnFileFinished(*file->file());
-  return result;
+  return FlushPackage(*package->second);
 }
 
-void ContentManager::OnFileFinished(const filesystem::File& file) {
-  if (!file.was_written() || file.entry()->delete_on_close()) return;
-  const std::lock_guard lock(mutex_);
-  for (const auto& package : open_packages_ | std::views::values) {
-    if (&package->device() != file.entry()->device()) continue;
-    ReplacedPackage* const replaced = FindReplaced(package->package_path());
-    if (replaced && !replaced->is_superseded() && SyncPackage(*package)) replaced->Supersede();
-  }
+bool ContentManager::HasUnflushedFiles(const ContentPackage& package) const {
+  return std::ranges::any_of(GetOpenFiles(*kernel_state_, package.device().mount_path()),
+                             [](const auto& file) { return file->file()->has_unflushed_data(); });
 }
 
 ReplacedPackage* ContentManager::FindReplaced(const fs::path& path) const {
@@ -117,8 +146,8 @@ ReplacedPackage* ContentManager::FindReplaced(const fs::path& path) const {
   return found == replaced_packages_.end() ? nullptr : found->get();
 }
 
-void ContentManager::ForgetReplaced(const ReplacedPackage* replaced) {
-  std::erase_if(replaced_packages_, [&](const auto& entry) { return entry.get() == replaced; });
+void ContentManager::ForgetReplaced(const fs::path& path) {
+  std::erase_if(replaced_packages_, [&](const auto& replaced) { return replaced->path() == path; });
 }
 
 }  // namespace qel::system::xam

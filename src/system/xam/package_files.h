@@ -8,6 +8,9 @@
 // The files and folders of packages on the host. Package names ignore ASCII case.
 namespace qel::system::xam {
 
+// In the package's folder.
+inline constexpr const char* kThumbnailName = "__thumbnail.png";
+
 // Works on bytes: names need not be UTF-8, and two that differ must never count as one package.
 std::string FoldCase(std::string name);
 

@@ -6,6 +6,9 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
+#include <optional>
+#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -21,6 +24,7 @@ constexpr std::string_view kSuperseded = "superseded";
 constexpr std::string_view kIncomplete = "incomplete";
 constexpr std::string_view kDiscarded = "discarded";
 constexpr std::string_view kKept = "kept";
+constexpr std::string_view kKeptLatest = "kept_latest";
 constexpr std::string_view kLock = "lock";
 
 fs::path PlaceOf(const fs::path& package) {
@@ -52,15 +56,18 @@ bool Remove(const fs::path& path) {
   return !error;
 }
 
-// True also if that cannot be told.
-bool MayHaveData(const fs::path& folder) {
-  std::error_code error;
-  const std::vector<filesystem::FileInfo> entries = filesystem::ListFiles(folder, &error);
-  return error || std::ranges::any_of(entries, [&](const filesystem::FileInfo& entry) {
-           return entry.type == filesystem::FileInfo::Type::kDirectory
-                      ? MayHaveData(folder / entry.name)
-                      : entry.total_size != 0;
-         });
+// The sizes of a version's files by their paths, which ignore case. The thumbnail is none of them.
+// Nothing if the folder cannot be listed.
+std::optional<std::map<std::string, std::uintmax_t>> ListVersion(const fs::path& folder) {
+  std::map<std::string, std::uintmax_t> sizes;
+  std::error_code error, ignored;
+  fs::recursive_directory_iterator entry(folder, error);
+  for (; !error && entry != fs::end(entry); entry.increment(error)) {
+    const fs::path& path = entry->path();
+    if (entry->is_directory(ignored) || path == folder / kThumbnailName) continue;
+    sizes[FoldCase(path.lexically_relative(folder).string())] = entry->file_size(ignored);
+  }
+  return error ? std::nullopt : std::optional(std::move(sizes));
 }
 
 std::vector<fs::path> ListFolders(const fs::path& folder) {
@@ -144,26 +151,46 @@ bool ReplacedPackage::MoveTo(std::string_view state) const {
          Rename(path_, destination.folder);
 }
 
-bool ReplacedPackage::Supersede() {
-  if (is_superseded_) return true;
-  is_superseded_ = Rename(place_ / kPrevious, place_ / kSuperseded);
-  return is_superseded_ && filesystem::SyncToDisk(place_);
+bool ReplacedPackage::IsEmpty() const {
+  if (!Exists(path_)) return true;
+  const auto files = ListVersion(path_);
+  return files && std::ranges::all_of(*files | std::views::values,
+                                      [](std::uintmax_t size) { return size == 0; });
+}
+
+bool ReplacedPackage::HasEveryFile() const {
+  const auto old_files = ListVersion(VersionIn(kPrevious).folder);
+  const auto files = ListVersion(path_);
+  return old_files && files && std::ranges::all_of(*old_files, [&](const auto& old_file) {
+           const auto file = files->find(old_file.first);
+           return file != files->end() && (file->second != 0 || old_file.second == 0);
+         });
 }
 
 bool ReplacedPackage::Discard() {
-  // After a power cut the old version must not come back.
-  if (!Supersede()) return false;
-  if (Rename(place_ / kSuperseded, place_ / kDiscarded)) {
-    Remove(place_ / kDiscarded);
-    Remove(place_ / kIncomplete);
-  }
+  const fs::path previous = place_ / kPrevious;
+  std::error_code error;
+  // The player may have deleted it.
+  if (fs::symlink_status(previous, error).type() == fs::file_type::not_found) return true;
+  if (!Rename(previous, place_ / kDiscarded) || !filesystem::SyncToDisk(place_)) return false;
+  Remove(place_ / kDiscarded);
+  Remove(place_ / kIncomplete);
   return true;
 }
 
 bool ReplacedPackage::Resolve() {
-  return Remove(place_ / kDiscarded) && PutBack() &&
-         Keep(kIncomplete, "has its previous version again, because the new one is incomplete") &&
-         Keep(kSuperseded, "may be incomplete");
+  return RemoveDiscarded() && ReviveSuperseded() && PutBack() && KeepNewVersion();
+}
+
+bool ReplacedPackage::RemoveDiscarded() const {
+  const fs::path discarded = place_ / kDiscarded;
+  // After a power cut, a version that is half deleted must not come back.
+  return !Exists(discarded) || (filesystem::SyncToDisk(place_) && Remove(discarded));
+}
+
+bool ReplacedPackage::ReviveSuperseded() const {
+  const fs::path superseded = place_ / kSuperseded;
+  return !Exists(superseded) || Rename(superseded, place_ / kPrevious);
 }
 
 bool ReplacedPackage::PutBack() const {
@@ -180,16 +207,21 @@ bool ReplacedPackage::PutBack() const {
 
 bool ReplacedPackage::RemoveNewVersion() const {
   if (!Exists(path_)) return true;
-  return MayHaveData(path_) ? MoveTo(kIncomplete) : Remove(FindHeader(path_)) && Remove(path_);
+  if (IsEmpty()) return Remove(FindHeader(path_)) && Remove(path_);
+  return CreateFolder(place_ / kIncomplete) && MoveTo(kIncomplete);
 }
 
-bool ReplacedPackage::Keep(std::string_view state, std::string_view problem) const {
+bool ReplacedPackage::KeepNewVersion() const {
+  const fs::path incomplete = place_ / kIncomplete;
   // Removes nothing but an empty folder.
   std::error_code error;
-  if (fs::remove(place_ / state, error) || !Exists(place_ / state)) return true;
-  if (!Remove(place_ / kKept) || !Rename(place_ / state, place_ / kKept)) return false;
-  QEL_LOG_WARN(log::sys, "Content: {} {}. The other version is now {}", path_to_utf8(path_),
-               problem, path_to_utf8(VersionIn(kKept).folder));
+  if (fs::remove(incomplete, error) || !Exists(incomplete)) return true;
+  const std::string_view name = Exists(place_ / kKept) ? kKeptLatest : kKept;
+  if (!Remove(place_ / name) || !Rename(incomplete, place_ / name)) return false;
+  QEL_LOG_WARN(log::sys,
+               "Content: {} has its previous version again, because the new one is incomplete. The "
+               "other version is now {}",
+               path_to_utf8(path_), path_to_utf8(VersionIn(name).folder));
   return true;
 }
 

@@ -14,12 +14,14 @@ namespace qel::system::xam {
 // there records what will become of it. Every decision is therefore one rename, and a process that
 // is killed leaves something that the next one can finish:
 //
-//   previous/     the old version, while it can come back: until the new one has a finished file
-//   superseded/   the old version, until the new one is complete
-//   incomplete/   the new version, while the old one comes back
-//   discarded/    what is being deleted
-//   kept/         for the user: the latest version that gave way without the other being complete
-//   lock          held by the process that replaces the package
+//   previous/      the old version, until the new one is complete
+//   incomplete/    the new version, while the old one comes back
+//   discarded/     what is being deleted
+//   kept/          for the user: the first new version that remained incomplete. Earlier releases
+//                  put complete ones there, so it is never replaced.
+//   kept_latest/   the latest such version, if there were several
+//   superseded/    what earlier releases made of previous/ before the new version was complete
+//   lock           held by the process that replaces the package
 class ReplacedPackage {
  public:
   // Locks the package's place and finishes what a killed process left there. Null, with a log line,
@@ -39,15 +41,16 @@ class ReplacedPackage {
 
   // Makes way for the new version. A failure changes nothing.
   bool MoveAside();
-  // Records that the new version has a finished file, which must be on the disk.
-  bool Supersede();
-  bool is_superseded() const { return is_superseded_; }
-  // Records that a write to the new version has failed, so that the old one is still needed.
+  // Records that a write to the new version has failed, so that the old one will come back.
   void set_incomplete() { is_incomplete_ = true; }
   bool is_incomplete() const { return is_incomplete_; }
+  // Whether the new version holds no data so far. Its thumbnail is none.
+  bool IsEmpty() const;
+  // Whether the new version has every file of the old one, and data wherever that has some.
+  bool HasEveryFile() const;
   // The new version is complete and on the disk. False if the old one may still come back.
   bool Discard();
-  // The new version remains incomplete: the old one is put back, or else kept for the user.
+  // The new version remains incomplete: the old one is put back, and this one kept for the user.
   bool Resolve();
 
  private:
@@ -61,15 +64,16 @@ class ReplacedPackage {
   // In a folder of the place.
   Version VersionIn(std::string_view state) const;
   bool MoveTo(std::string_view state) const;
+  bool RemoveDiscarded() const;
+  bool ReviveSuperseded() const;
   bool PutBack() const;
   bool RemoveNewVersion() const;
-  // Keeps for the user what is in a folder of the place, if anything.
-  bool Keep(std::string_view state, std::string_view problem) const;
+  // Keeps it for the user, if it was moved away.
+  bool KeepNewVersion() const;
 
   const std::filesystem::path path_;
   const std::filesystem::path place_;
   std::unique_ptr<filesystem::FileLock> lock_;
-  bool is_superseded_ = false;
   bool is_incomplete_ = false;
 };
 

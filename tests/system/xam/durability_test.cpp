@@ -81,6 +81,7 @@ TEST_CASE("a process that is killed while saving leaves no file half written") {
     CAPTURE(i);
     system::xam::ContentManager(nullptr, root.path()).RecoverReplacedContent();
     REQUIRE(is_uniform(ReadAll(title / "00000000/save/data"), 50'000));
+    REQUIRE(ReadAll(title / "00000000/save/more") == ReadAll(title / "00000000/save/data"));
     REQUIRE(fs::is_regular_file(title / "Headers/00000000/save.header"));
     REQUIRE(is_uniform(ReadAll(title / "00000000/slot/__thumbnail.png"), 20'000));
     REQUIRE(is_uniform(ReadAll(root.path() / "00000000/profile/User/63E83FFF"), 1000));

@@ -18,7 +18,23 @@ namespace {
 using namespace qel;
 using namespace qel::system;
 
-// As a game does: a new package, with a file that is written in several steps.
+void WriteFile(KernelState& kernel, std::string_view path, u8 letter) {
+  filesystem::File* opened = nullptr;
+  filesystem::FileAction action;
+  if (kernel.file_system()->OpenFile(nullptr, path, filesystem::FileDisposition::kCreate,
+                                     filesystem::kAccessWriteData, false, true, &opened,
+                                     &action) != 0) {
+    std::abort();
+  }
+  const filesystem::FilePtr file(opened);
+  const std::vector<u8> step(10'000, letter);
+  u64 written;
+  for (u64 i = 0; i < 5; ++i) {
+    if (file->WriteSync(step, i * step.size(), &written) != 0) std::abort();
+  }
+}
+
+// As a game does: a new package, with files that are written in several steps.
 void ReplaceSave(KernelState& kernel, u8 letter) {
   xam::ContentManager& content = *kernel.content_manager();
   xam::XCONTENT_AGGREGATE_DATA data = {};
@@ -30,20 +46,8 @@ void ReplaceSave(KernelState& kernel, u8 letter) {
   }
   content.WriteContentHeaderFile(0, data);
 
-  filesystem::File* opened = nullptr;
-  filesystem::FileAction action;
-  if (kernel.file_system()->OpenFile(nullptr, "save:\\data", filesystem::FileDisposition::kCreate,
-                                     filesystem::kAccessWriteData, false, true, &opened,
-                                     &action) != 0) {
-    std::abort();
-  }
-  const filesystem::FilePtr file(opened);
-  const std::vector<u8> step(10'000, letter);
-  u64 written;
-  for (u64 i = 0; i < 5; ++i) {
-    if (file->WriteSync(step, i * step.size(), &written) != 0) std::abort();
-  }
-  content.OnFileFinished(*file);
+  WriteFile(kernel, "save:\\data", letter);
+  WriteFile(kernel, "save:\\more", letter);
   content.CloseContent("save");
 }
 

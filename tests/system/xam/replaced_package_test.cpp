@@ -4,6 +4,7 @@
 
 #include <catch2/generators/catch_generators.hpp>
 #include <cerrno>
+#include <optional>
 
 #include "captured_log.h"
 #include "kernel/xam/xam_fixture.h"
@@ -17,6 +18,7 @@ using system::xam::ContentManager;
 namespace fs = std::filesystem;
 
 int folder_sync_error = 0;
+int file_sync_error = 0;
 
 constexpr u32 kCreateAlways = 2;
 constexpr u32 kOpenExisting = 3;
@@ -45,6 +47,9 @@ struct ReplacementFixture : XamFixture {
     auto data = Package("slot");
     data.set_display_name(std::u16string(shown_name.begin(), shown_name.end()));
     return Run("XamContentCreate", 0, NewText("save"), New(data), kCreateAlways, 0, 0, 0);
+  }
+  u32 Open(std::string_view root) {
+    return Run("XamContentCreate", 0, NewText(root), New(Package("slot")), kOpenExisting, 0, 0, 0);
   }
   // Gives the handle of the open file.
   u32 Write(std::string_view text, std::string_view path = "save:\\data") {
@@ -85,34 +90,24 @@ struct ReplacementFixture : XamFixture {
 const ReplacementFixture::Saves kOld = {"old", "", "old picture", "Old"};
 const ReplacementFixture::Saves kNew = {"new", "", "", "New"};
 
-TEST_CASE_METHOD(ReplacementFixture, "an old save comes back until the new one has a whole file") {
-  const auto kept = [](ReplacementFixture::Saves saves, std::string other) {
-    saves.kept = std::move(other);
-    return saves;
-  };
+TEST_CASE_METHOD(ReplacementFixture, "an old save comes back until the new one is complete") {
   CHECK(Create("New") == 0);
   CHECK(content.ListContent(1, kXuid, system::XContentType::kSavedGame).size() == 1);
   CHECK(Restart() == kOld);
-  const u32 file = Write("new");
+  // One file of perhaps several.
+  CHECK(Close(Write("new")));
   {
     const CapturedLog log;
-    CHECK(Restart() == kept(kOld, "new"));
+    CHECK(Restart() == Saves{"old", "new", "old picture", "Old"});
     REQUIRE(log.Messages().size() == 1);
     CHECK(log.Messages()[0].ends_with("Replaced/00000001/slot/kept/slot"));
   }
-  SECTION("closed") { CHECK(Close(file)); }
-  SECTION("flushed") { CHECK(Run("NtFlushBuffersFile", file, 0) == 0); }
-  SECTION("flushed by its other name") { CHECK(Run("FlushFileBuffers", file)); }
-  SECTION("copied") { CHECK(Run("CopyFileA", NewText("save:\\data"), NewText("save:\\copy"), 0)); }
   const CapturedLog log;
-  CHECK(Restart() == kept(kNew, "old"));
-  CHECK(log.Messages().size() == 1);
-  CHECK(Run("XamContentFlush", NewText("save"), 0) == 0);
-  CHECK(Restart() == kNew);
   CHECK(ClosePackage() == 0);
+  CHECK(Restart() == kNew);
   CHECK(Look(game.path()) == kNew);
   CHECK_FALSE(fs::exists(saves / "../Replaced"));
-  CHECK(log.Messages().size() == 1);
+  CHECK(log.Messages().empty());
 }
 
 TEST_CASE_METHOD(ReplacementFixture,
@@ -125,45 +120,111 @@ TEST_CASE_METHOD(ReplacementFixture,
   CHECK(Restart() == kNew);
 }
 
+TEST_CASE_METHOD(ReplacementFixture,
+                 "an old save comes back if the new one is closed without data") {
+  const auto set_thumbnail = [&] {
+    return Run("XamContentSetThumbnail", 0, New(Package("slot")), NewText("new picture"), 11, 0);
+  };
+  CHECK(Create("New") == 0);
+  CHECK(set_thumbnail() == 0);
+  CHECK(ClosePackage() == 0);
+  CHECK(Restart() == kOld);
+  SECTION("unless it is opened again and written") {
+    CHECK(Open("save") == 0);
+    const u32 file = Write("new");
+    CHECK(Restart().live == "old");
+    CHECK(Close(file));
+    CHECK(ClosePackage() == 0);
+    CHECK(Restart() == Saves{"new", "", "new picture", "New"});
+  }
+  SECTION("also if it is created again") {
+    CHECK(Create("Newer") == 0);
+    CHECK(Restart() == kOld);
+  }
+}
+
 TEST_CASE_METHOD(ReplacementFixture, "a save that does not fit on the disk leaves the old one") {
   CHECK(Create("New") == 0);
-  SECTION("when it has no other file") {
-    {
-      const FullDisk full;
-      CHECK(Close(Write("new")));
-    }
-    CHECK(Restart().live == "old");
-    CHECK(ClosePackage() == 0);
-    CHECK(Look(game.path()) == ReplacementFixture::Saves{"old", "ne", "old picture", "Old"});
-  }
-  SECTION("beside a new one that has") {
+  std::string kept = "ne";
+  SECTION("when its only file is cut short") {
+    const FullDisk full;
     CHECK(Close(Write("new")));
-    {
-      const FullDisk full;
-      CHECK(Close(Write("more", "save:\\more")));
-    }
-    CHECK(ClosePackage() == 0);
-    CHECK(Look(game.path()) == ReplacementFixture::Saves{"new", "old", "", "New"});
   }
+  SECTION("when the file's header can still be written again") {
+    const FullDisk full;
+    const u32 file = Write("new");
+    CHECK(Run("SetFilePointer", file, 0, 0, 0) == 0);
+    CHECK(Run("WriteFile", file, NewText("N"), 1, 0, 0));
+    CHECK(Close(file));
+    kept = "Ne";
+  }
+  SECTION("when another file is whole") {
+    CHECK(Close(Write("new")));
+    const FullDisk full;
+    CHECK(Close(Write("more", "save:\\more")));
+    kept = "new";
+  }
+  CHECK(Restart().live == "old");
+  CHECK(ClosePackage() == 5);
+  CHECK(Look(game.path()) == Saves{"old", kept, "old picture", "Old"});
+}
+
+TEST_CASE_METHOD(ReplacementFixture, "a first save that does not fit on the disk is reported") {
+  CHECK(content.CreateContent("first", kXuid, Package("first")) == 0);
+  {
+    const FullDisk full;
+    CHECK(Close(Write("new", "first:\\data")));
+  }
+  CHECK(ClosePackage("first") == 5);
+}
+
+TEST_CASE_METHOD(ReplacementFixture, "a save that is open when the program ends counts if whole") {
+  std::optional<ContentManager> ending(std::in_place, kernel, game.path());
+  CHECK(ending->ReplaceContent("save", kXuid, Package("slot")) == 0);
+  std::string live = "old";
+  SECTION("with all files closed") {
+    CHECK(Close(Write("new")));
+    live = "new";
+  }
+  SECTION("with a file open that was flushed") {
+    CHECK(Run("NtFlushBuffersFile", Write("new"), 0) == 0);
+    live = "new";
+  }
+  SECTION("not with a file that is being written") { Write("new"); }
+  SECTION("not with an empty file") { CHECK(Close(Write(""))); }
+  SECTION("not without a file of the old one") { CHECK(Close(Write("new", "save:\\other"))); }
+  ending.reset();
+  CHECK(Look(game.path()).live == live);
+}
+
+TEST_CASE_METHOD(ReplacementFixture, "what earlier releases left of a save is put right") {
+  const fs::path place = saves / "../Replaced/00000001/slot";
+  game.Write(saves / "slot/data", "half");
+  game.Write(place / "superseded/slot/data", "whole");
+  game.Write(place / "kept/slot/data", "older");
+  content.RecoverReplacedContent();
+  CHECK(Look(game.path()).live == "whole");
+  CHECK(Look(game.path()).kept == "older");
+  CHECK(ReadAll(place / "kept_latest/slot/data") == "half");
+  CHECK_FALSE(fs::exists(place / "superseded"));
 }
 
 TEST_CASE_METHOD(ReplacementFixture,
                  "an old save does not come back while the new one is mounted") {
   CHECK(Create("New") == 0);
-  CHECK(Run("XamContentCreate", 0, NewText("other"), New(Package("slot")), kOpenExisting, 0, 0,
-            0) == 0);
+  CHECK(Open("other") == 0);
   {
     const FullDisk full;
     Write("new");
   }
-  CHECK(ClosePackage() == 0);
+  CHECK(ClosePackage() == 5);
   CHECK(Look(game.path()).live == "ne");
   SECTION("and not at all when that is deleted") {
     CHECK(content.UnmountAndDeleteContent(kXuid, Package("slot")) == 0);
     CHECK(Restart().live.empty());
   }
   SECTION("but afterwards") {
-    CHECK(ClosePackage("other") == 0);
+    CHECK(ClosePackage("other") == 5);
     CHECK(Look(game.path()).live == "old");
   }
 }
@@ -194,22 +255,32 @@ TEST_CASE_METHOD(ReplacementFixture, "only a sync that fails makes a save incomp
   CHECK(Look(game.path()).live == (has_failed ? "old" : "new"));
 }
 
+TEST_CASE_METHOD(ReplacementFixture,
+                 "a file that the game could not flush makes a save incomplete") {
+  CHECK(Create("New") == 0);
+  const u32 file = Write("new");
+  file_sync_error = EIO;
+  CHECK_FALSE(Run("FlushFileBuffers", file));
+  file_sync_error = 0;  // The system reports such an error only once.
+  CHECK(ClosePackage() == 5);
+  CHECK(Look(game.path()).live == "old");
+}
+
 TEST_CASE_METHOD(ReplacementFixture, "both mounts of a new save are synced before the old goes") {
   CHECK(Create("New") == 0);
-  CHECK(Run("XamContentCreate", 0, NewText("other"), New(Package("slot")), kOpenExisting, 0, 0,
-            0) == 0);
+  CHECK(Open("other") == 0);
   CHECK(Close(Write("new")));
   CHECK(Close(Write("more", "other:\\more")));
   folder_sync_error = EIO;
   ClosePackage();
   folder_sync_error = 0;
-  CHECK(Restart() == Saves{"new", "old", "", "New"});
+  CHECK(Restart() == Saves{"old", "new", "old picture", "Old"});
 }
 
 TEST_CASE_METHOD(ReplacementFixture, "a save is not reported as written while the old may return") {
   CHECK(Create("New") == 0);
-  // In the way of recording that the new save has a finished file.
-  std::ofstream(saves / "../Replaced/00000001/slot/superseded") << "in the way";
+  // In the way of recording that the new save is complete.
+  std::ofstream(saves / "../Replaced/00000001/slot/discarded") << "in the way";
   CHECK(Close(Write("new")));
   CHECK(ClosePackage() == 5);
   CHECK(Look(game.path()) == Saves{"old", "new", "old picture", "Old"});
@@ -223,7 +294,7 @@ TEST_CASE_METHOD(ReplacementFixture, "a save whose folder is a relative link com
     const FullDisk full;
     CHECK(Close(Write("new")));
   }
-  CHECK(ClosePackage() == 0);
+  CHECK(ClosePackage() == 5);
   CHECK(Look(game.path()) == Saves{"old", "ne", "old picture", "Old"});
 }
 
@@ -232,9 +303,9 @@ TEST_CASE_METHOD(ReplacementFixture, "a save whose folder is a relative link com
 // Takes the place of the C library's.
 extern "C" int fsync(int file) {
   struct stat status;
-  if (folder_sync_error == 0 || fstat(file, &status) != 0 || !S_ISDIR(status.st_mode)) {
-    return static_cast<int>(syscall(SYS_fsync, file));
-  }
-  errno = folder_sync_error;
+  const bool is_folder = fstat(file, &status) == 0 && S_ISDIR(status.st_mode);
+  const int error = is_folder ? folder_sync_error : file_sync_error;
+  if (error == 0) return static_cast<int>(syscall(SYS_fsync, file));
+  errno = error;
   return -1;
 }

@@ -14,10 +14,6 @@
 #include <unordered_map>
 #include <vector>
 
-namespace qel::filesystem {
-class File;
-}
-
 namespace qel::system::xam {
 
 class ReplacedPackage;
@@ -35,7 +31,7 @@ class ReplacedPackage;
 class ContentManager {
  public:
   ContentManager(KernelState* kernel_state, std::filesystem::path root);
-  // Packages that the game has not closed stay as they are, for the next start to deal with.
+  // Closes what the game left open. No guest thread may be left.
   ~ContentManager();
 
   const std::filesystem::path& root() const { return root_; }
@@ -55,17 +51,19 @@ class ContentManager {
   // Both mount the package as "ROOT_NAME:". CreateContent writes no header.
   X_RESULT CreateContent(std::string_view root_name, u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
   X_RESULT OpenContent(std::string_view root_name, u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
-  // Like CreateContent, but replaces a package that exists. The old one is deleted only when the
-  // new one is complete, and comes back if the game does not finish any file of the new one.
+  // Like CreateContent, but replaces a package that exists. The old one comes back unless the new
+  // one is complete: the game has closed or flushed it, it holds data, and no write to it has
+  // failed. At the end of the program, a new one that is still open is complete if it has every
+  // file of the old one, and the game has no unflushed file open in it.
   X_RESULT ReplaceContent(std::string_view root_name, u64 xuid,
                           const XCONTENT_AGGREGATE_DATA& data);
+  // Gives the game a moment to close or flush the packages that it has created.
+  void AwaitNewContent() const;
   // At the start of a game: deals with packages whose replacement was interrupted.
   void RecoverReplacedContent();
 
   // Waits until the guest's changes are on the disk.
   X_RESULT FlushContent(std::string_view root_name);
-  // The guest has closed or flushed a file, in a package or elsewhere.
-  void OnFileFinished(const filesystem::File& file);
   // Both also flush the package, and close the guest's files in it.
   X_RESULT CloseContent(std::string_view root_name);
   X_RESULT UnmountContent(u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
@@ -111,13 +109,15 @@ class ContentManager {
   X_RESULT CreatePackage(const std::filesystem::path& path, std::string_view root_name, u64 xuid,
                          const XCONTENT_AGGREGATE_DATA& data);
   X_RESULT DetachPackage(PackageTable::iterator package);
-  // Syncs the package, and deletes the old version if no write to the new one has failed.
+  // Syncs the package, and deletes the old version if the new one is complete.
   X_RESULT FlushPackage(ContentPackage& package);
   bool SyncPackage(ContentPackage& package);
+  bool HasUnflushedFiles(const ContentPackage& package) const;
   bool IsMounted(const std::filesystem::path& path) const;
-  // The old version of a mounted package, or null.
+  // The old version of a package that this process replaces, or null.
   ReplacedPackage* FindReplaced(const std::filesystem::path& path) const;
-  void ForgetReplaced(const ReplacedPackage* replaced);
+  // Leaves the decision to whoever deals with the package next.
+  void ForgetReplaced(const std::filesystem::path& path);
   PackageTable::iterator FindOpenPackageByData(const XCONTENT_AGGREGATE_DATA& data);
   X_RESULT RemovePackage(u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
 

@@ -102,6 +102,11 @@ TEST_CASE_METHOD(GuestClockFixture, "the guest's date goes on while the host is 
   seconds_suspended = 3600 + 500;
   expect_passed(500);
   CHECK(Clock::QueryGuestTickCount() - ticks < 60 * Clock::guest_tick_frequency());
+
+  // The game was started before the suspension, and its runtime set up after it.
+  Reset();
+  time = Clock::QueryHostSystemTime();
+  expect_passed(0);
 }
 
 // The wall clock and the guest's ticks at the same moment.

@@ -97,6 +97,17 @@ TEST_CASE("malformed directory trees are walked once and in bounded time") {
     }
     CHECK(PathsOn(RawDisc(folders)).size() < count);
   }
+  SECTION("records that overlap, below a long path") {
+    Lines folders;
+    for (u32 next = 41; next < 56; ++next) {
+      folders.push_back(Bytes(0u) + Bytes(next) + Bytes(next < 55 ? kSectorSize : 0x40000) +
+                        "\x10\xFF" + std::string(255, 'n'));
+    }
+    // Each of its 4-byte units is a file without a name, and leads to the next unit.
+    std::string& files = folders.emplace_back();
+    for (u32 i = 1; i < 0x10000; ++i) files += Bytes(i << 16);
+    CHECK(ErrorOf([&] { PathsOn(RawDisc(folders)); }) == "The disc image lists too many files.");
+  }
   SECTION("a folder larger than the image") {
     CHECK(ErrorOf([] {
             PathsOn(RawDisc({Record('a', 0, 0, 41, 0xFFFFFFFF)}));

@@ -23,6 +23,9 @@ constexpr int kMaxDepth = 64;
 // Linux takes no longer ones. Without a limit, every file in deeply nested folders with long names
 // would add tens of kilobytes to the list.
 constexpr std::size_t kMaxPathBytes = 4096;
+// Of all paths together; real discs need a few megabytes. The records of a directory may overlap,
+// so that it lists a file with a long path every four bytes.
+constexpr std::size_t kMaxListedBytes = 64 << 20;
 
 struct VolumeHeader {
   char magic[kVolumeMagic.size()];
@@ -88,6 +91,8 @@ class VolumeWalker {
       if (record.is_directory()) {
         walk_xdvdfs_directory(record.sector, record.size, path + '/', depth + 1);
       } else {
+        listed_bytes_ += path.size();
+        if (listed_bytes_ > kMaxListedBytes) throw Error("The disc image lists too many files.");
         entries_.push_back({path, record.sector, record.size});
       }
       if (record.left) pending.push_back(record.left * DirectoryRecord::kOffsetUnit);
@@ -114,6 +119,7 @@ class VolumeWalker {
   const XdvdfsVolume& volume_;
   std::vector<DiscEntry>& entries_;
   std::unordered_set<std::uint32_t> visited_sectors_;
+  std::size_t listed_bytes_ = 0;
   // Directories that do not overlap are together no larger than the image. Those that do could list
   // the same records again and again.
   std::uint64_t unread_bytes_;

@@ -174,7 +174,10 @@ std::pair<u64, u64> Clock::guest_tick_ratio() {
 }
 
 u64 Clock::guest_system_time_base() { return system_time_base; }
-void Clock::set_guest_system_time_base(u64 time_base) { system_time_base = time_base; }
+void Clock::set_guest_system_time_base(u64 time_base) {
+  system_time_base = time_base;
+  suspended_before_start = QueryHostSuspendedTime();
+}
 
 u64 Clock::QueryGuestTickCount() {
   const bool is_scaled = IsScaled();

@@ -70,7 +70,9 @@ void XamDialog::OnDraw(ImGuiIO&) {
   }
   const bool is_first_frame = std::exchange(phase_, Phase::kShown) == Phase::kNext;
   if (is_first_frame) ImGui::OpenPopup(title_.c_str());
-  if (!ImGui::BeginPopupModal(title_.c_str(), nullptr, ImGuiWindowFlags_AlwaysAutoResize)) {
+  // What is being typed into an overlay goes on there.
+  const int focus = ImGui::GetIO().WantTextInput ? ImGuiWindowFlags_NoFocusOnAppearing : 0;
+  if (!ImGui::BeginPopupModal(title_.c_str(), nullptr, ImGuiWindowFlags_AlwaysAutoResize | focus)) {
     return Close();
   }
   if (DrawContents(is_first_frame)) {

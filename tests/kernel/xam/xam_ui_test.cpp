@@ -154,6 +154,24 @@ TEST_CASE_METHOD(DialogFixture, "what is typed into the console is no answer to 
   CHECK(*button == 1);
 }
 
+TEST_CASE_METHOD(DialogFixture, "a message box does not take the keys from an open console") {
+  std::optional<ui::ConsoleDialog> console(std::in_place, &drawer, nullptr);
+  Settle();
+  Type("echo ty");
+  const auto button = New<be_u32>(9);
+  const auto thread = AskAndWait(u"Delete this save?", button);
+  REQUIRE(Shows("Delete this save?"));
+  Type("ped");
+  Press(ui::VirtualKey::kLeft);
+  Press(ui::VirtualKey::kReturn);
+  CHECK(text.contains("> echo typed"));
+  console.reset();
+  Settle();
+  Press(ui::VirtualKey::kReturn);
+  thread->Wait();
+  CHECK(*button == 1);
+}
+
 TEST_CASE_METHOD(DialogFixture, "a long message is wrapped to fit the window") {
   std::u16string message;
   for (int i = 0; i < 40; ++i) message += u"words ";

@@ -14,10 +14,6 @@
 namespace qel::codegen {
 namespace {
 
-constexpr u32 kText = 0x82010000;
-constexpr u32 kRdata = 0x82020000;
-constexpr u32 kPdata = 0x82030000;
-
 constexpr u32 kNop = 0x60000000;
 constexpr u32 kLi = 0x38600000;  // li r3,0
 constexpr u32 kBctr = 0x4E800420;
@@ -25,6 +21,21 @@ constexpr u32 kBlr = 0x4E800020;
 constexpr u32 Jump(int words) { return 0x48000000 | (words * 4 & 0x03FFFFFC); }  // b
 constexpr u32 Call(int words) { return Jump(words) | 1; }                        // bl
 constexpr u32 JumpIfEqual(int words) { return 0x41820000 | words * 4; }          // beq
+
+// Code behind a switch over three cases, whose table begins the data.
+std::vector<u32> AfterSwitch(const std::vector<u32>& code) {
+  std::vector<u32> text = {
+      0x2B030002,  // cmplwi cr6,r3,2
+      0x3D808202,  // lis r12,-32254
+      0x398C0000,  // addi r12,r12,0
+      0x5460103A,  // slwi r0,r3,2
+      0x7C0C002E,  // lwzx r0,r12,r0
+      0x7C0903A6,  // mtctr r0
+      kBctr,
+  };
+  text.insert(text.end(), code.begin(), code.end());
+  return text;
+}
 
 // A function as the image lists it.
 struct Listed {
@@ -50,13 +61,8 @@ CodegenContext Load(const Program& program) {
     directory.push_back(kText + function.offset);
     directory.push_back(function.words << 8 | u32{function.has_handler} << 31);
   }
-  BinaryView view;
-  view.sections.push_back(CodeSection(kText, program.text));
-  view.sections.push_back({".rdata", kRdata, GuestBytes(program.rdata), false});
-  view.sections.push_back({".pdata", kPdata, GuestBytes(directory), false});
+  BinaryView view = GuestView(program.text, program.rdata, directory);
   view.entry_point = kText + program.entry_point;
-  view.exception_directory_address = kPdata;
-  view.exception_directory_size = 4 * static_cast<u32>(directory.size());
   RecompilerConfig config;
   config.functions = program.configured;
   return {std::move(view), std::move(config)};
@@ -124,23 +130,25 @@ TEST_CASE("An analysis finds a program's functions and where they end") {
        .rdata = {kText, kText + 0x10},
        .entry_point = 0x18},
       {.name = "a case behind a function's end belongs to it, unless a function starts there",
-       .text =
-           {
-               0x2B030002,  // cmplwi cr6,r3,2
-               0x3D808202,  // lis r12,-32254
-               0x398C0000,  // addi r12,r12,0
-               0x5460103A,  // slwi r0,r3,2
-               0x7C0C002E,  // lwzx r0,r12,r0
-               0x7C0903A6,  // mtctr r0
-               0x4E800420,  // bctr
-               kBlr,
-               kNop,
-               kBlr,
-               kBlr,
-           },
+       .text = AfterSwitch({kBlr, kNop, kBlr, kBlr}),
        .listed = {{0, 8}, {0x28, 1}},
        .functions = "pdata 0-28, pdata 28-2C",
        .rdata = {kText + 0x1C, kText + 0x20, kText + 0x28}},
+      {.name = "what lies between a function and its case behind the end does not belong to it",
+       .text = AfterSwitch({kBlr, kLi, kBlr, kBlr, kBlr}),
+       .listed = {{0, 8}, {0x2C, 1}},
+       .functions = "pdata 0-2C, gap_fill 20-28, pdata 2C-30",
+       .rdata = {kText + 0x1C, kText + 0x28, kText + 0x1C}},
+      {.name = "nor does what it calls there, although it also jumps to it",
+       .text = AfterSwitch({Call(2), Jump(1), kLi, kBlr, kBlr}),
+       .listed = {{0, 9}},
+       .functions = "pdata 0-30, discovered 24-2C",
+       .rdata = {kText + 0x1C, kText + 0x2C, kText + 0x1C}},
+      {.name = "nor does what lies between the parts of a function that is only named",
+       .text = {JumpIfEqual(4), kBlr, kLi, kBlr, kBlr, kBlr},
+       .listed = {{0x14, 1}},
+       .functions = "config 0-14, gap_fill 8-10, pdata 14-18",
+       .configured = {{kText, {.name = "Named"}}}},
       {.name = "a table of functions, one of which stands behind another function",
        .text =
            {
@@ -262,6 +270,19 @@ TEST_CASE("A mask allows a table to go on, but not into the next one") {
   for (u32 part : {kSharedCase, kCaseBehindEnd}) {
     CHECK(context.graph.getFunction(part)->share_registers);
   }
+}
+
+TEST_CASE("What a function jumps to outside itself shares its registers, what it calls does not") {
+  CodegenContext context = Load({
+      .name = "",
+      .text = {JumpIfEqual(5), Call(2), kBlr, kLi, kBlr, kLi, kBlr},
+      .listed = {{0, 3}},
+      .functions = "",
+  });
+  REQUIRE(Analyze(context));
+  CHECK(Describe(context.graph) == "pdata 0-C, discovered C-14, gap_fill 14-1C");
+  CHECK_FALSE(context.graph.getFunction(kText + 0xC)->share_registers);
+  CHECK(context.graph.getFunction(kText + 0x14)->share_registers);
 }
 
 TEST_CASE("An analysis finds the functions that exceptions lead to") {

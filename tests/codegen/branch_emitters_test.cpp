@@ -25,6 +25,8 @@ TEST_CASE("branches jump inside a function and call outside of it") {
   Emission emission;
   emission.graph.addFunction(kNear, kSize, FunctionAuthority::discovered)->setName("Near");
   emission.graph.addImportFunction(kNear + kSize, "__imp__NtClose");
+  // A function may start between two parts of another.
+  emission.graph.addFunction(kStart + 0x80, 0x10, FunctionAuthority::discovered)->setName("Inner");
   struct Row {
     u32 word;
     u32 target;
@@ -56,6 +58,9 @@ TEST_CASE("branches jump inside a function and call outside of it") {
                "\t--ctx.ctr.u64;\n"
                "\tif (ctx.ctr.u32 != 0 && !ctx.cr1.eq) {\n\t\tNear(ctx, "
                "base);\n\t\treturn;\n\t}\n"},
+           Row{Conditional(kBdnz, kStart + 0x80), kStart + 0x80,
+               "\t--ctx.ctr.u64;\n"
+               "\tif (ctx.ctr.u32 != 0) {\n\t\tInner(ctx, base);\n\t\treturn;\n\t}\n"},
            Row{0x4E800021, 0,
                "\t{ auto old_lr = ctx.lr;\n"
                "\tctx.lr = 0x82010044;\n"
@@ -65,8 +70,8 @@ TEST_CASE("branches jump inside a function and call outside of it") {
     if (row.target != 0) emission.function.calls.push_back({kHere, row.target});
     CHECK(emission.Emit(row.word, kAt) == row.lines);
   }
-  CHECK(emission.names ==
-        std::unordered_set<std::string>{"sub_82010000", "sub_82020000", "__imp__NtClose", "Near"});
+  CHECK(emission.names == std::unordered_set<std::string>{"sub_82010000", "sub_82020000",
+                                                          "__imp__NtClose", "Near", "Inner"});
   CHECK(emission.builder.goto_targets ==
         std::vector<u32>{kStart, kStart + 8, kStart + 8, kStart + 8});
 }
@@ -162,43 +167,39 @@ TEST_CASE("registers live in locals where the configuration allows it") {
   }
 
   config.cr_as_local = config.ctr_as_local = config.xer_as_local = config.reserved_as_local = true;
-  CHECK(builder.cr(6) == "cr6");
-  CHECK(builder.ctr() == "ctr");
-  CHECK(builder.xer() == "xer");
-  CHECK(builder.reserved() == "reserved");
+  for (bool shares : {false, true}) {
+    emission.function.share_registers = shares;
+    const std::string prefix = shares ? "ctx." : "";
+    CHECK(builder.cr(6) == prefix + "cr6");
+    CHECK(builder.ctr() == prefix + "ctr");
+    CHECK(builder.xer() == prefix + "xer");
+    CHECK(builder.reserved() == prefix + "reserved");
+  }
 }
 
-TEST_CASE("a callee that shares registers finds those in use in the context") {
+TEST_CASE("a callee that shares registers is lent those in locals") {
   Emission emission;
   emission.config.skip_lr = true;
   emission.config.non_volatile_as_local = true;
   emission.function.calls.push_back({kHere, kOther});
   emission.other.share_registers = true;
-  emission.builder.gpr(31);
-  CHECK(emission.Emit(Bl(kOther), kAt) ==
-        "\t{\n"
-        "\tconst PPCRegister outer_r31 = ctx.r31;\n"
-        "\tctx.r31 = r31;\n"
-        "\tsub_82020000(ctx, base);\n"
-        "\tr31 = ctx.r31;\n"
-        "\tctx.r31 = outer_r31;\n"
-        "\t}\n");
+  CHECK(emission.Emit(Bl(kOther), kAt) == "\tlend_registers(sub_82020000);\n");
+  CHECK(emission.builder.lends_registers);
   emission.function.share_registers = true;
   CHECK(emission.Emit(Bl(kOther), kAt) == "\tsub_82020000(ctx, base);\n");
 
   // Saving registers has no sense when they are locals.
   emission.other.setName("__savegprlr_14");
+  CHECK(emission.Emit(Bl(kOther), kAt) == "\t__savegprlr_14(ctx, base);\n");
+  emission.function.share_registers = false;
   CHECK(emission.Emit(Bl(kOther), kAt).empty());
   emission.config.non_volatile_as_local = false;
-  CHECK(emission.Emit(Bl(kOther), kAt) == "\t__savegprlr_14(ctx, base);\n");
 
   // Otherwise they store where r12 says.
   emission.config.non_argument_as_local = true;
-  emission.function.share_registers = emission.other.share_registers = false;
+  emission.other.share_registers = false;
   emission.other.authority = FunctionAuthority::helper;
-  emission.builder.gpr(12);
-  CHECK(emission.Emit(Bl(kOther), kAt).find("\tctx.r12 = r12;\n\t__savegprlr_14(ctx, base);\n") !=
-        std::string::npos);
+  CHECK(emission.Emit(Bl(kOther), kAt) == "\tctx.r12 = r12;\n\t__savegprlr_14(ctx, base);\n");
   emission.function.authority = FunctionAuthority::helper;
   CHECK(emission.builder.gpr(12) == "ctx.r12");
   emission.function.authority = FunctionAuthority::pdata;

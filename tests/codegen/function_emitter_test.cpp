@@ -234,24 +234,61 @@ TEST_CASE("An exception runs the termination handlers") {
 
 )");
 
-  // Registers in locals are lent to the handler that shares them, and need no restoring.
+  // The handler that shares registers finds them in the context, and they need no restoring.
   module.config.non_volatile_as_local = true;
   CHECK(module.Emit().find(R"(
 				ctx.r12.s64 = r31.s64 + 112;  // Establisher frame pointer
-				{
-				const PPCRegister outer_r30 = ctx.r30;
-				const PPCRegister outer_r31 = ctx.r31;
-				ctx.r30 = r30;
-				ctx.r31 = r31;
-				Cleanup(ctx, base);
-				r30 = ctx.r30;
-				r31 = ctx.r31;
-				ctx.r30 = outer_r30;
-				ctx.r31 = outer_r31;
-				}
+				lend_registers(Cleanup);
 				sub_82010100(ctx, base);
 				SEH_RETHROW;
 )") != std::string::npos);
+}
+
+TEST_CASE("A function lends a part of it the registers that it keeps in locals or has saved") {
+  Module module({
+      0x48000081,  // bl +0x80
+      0x419A00FC,  // beq cr6,+0xfc
+      0x7FFEFB78,  // mr r30,r31
+  });
+  module.graph.addFunction(kStart + 0x80, 8, helper)->setName("__savegprlr_29");
+  module.graph.getFunction(kStart + 0x100)->share_registers = true;
+  module.config.non_volatile_as_local = module.config.cr_as_local = module.config.skip_lr = true;
+  CHECK(module.Emit() == R"(DEFINE_QEL_FUNC(sub_82010000) {
+	QEL_FUNC_PROLOGUE();
+	PPCCRRegister cr6{};
+	PPCRegister r29{};
+	PPCRegister r30{};
+	PPCRegister r31{};
+	const auto lend_registers = [&](PPCFunc& part) __attribute__((always_inline)) {
+		const auto outer_cr6 = ctx.cr6;
+		ctx.cr6 = cr6;
+		const auto outer_r29 = ctx.r29;
+		ctx.r29 = r29;
+		const auto outer_r30 = ctx.r30;
+		ctx.r30 = r30;
+		const auto outer_r31 = ctx.r31;
+		ctx.r31 = r31;
+		part(ctx, base);
+		cr6 = ctx.cr6;
+		ctx.cr6 = outer_cr6;
+		r29 = ctx.r29;
+		ctx.r29 = outer_r29;
+		r30 = ctx.r30;
+		ctx.r30 = outer_r30;
+		r31 = ctx.r31;
+		ctx.r31 = outer_r31;
+	};
+	// bl 0x82010080
+	// beq cr6,0x82010100
+	if (cr6.eq) {
+		lend_registers(sub_82010100);
+		return;
+	}
+	// mr r30,r31
+	r30.u64 = r31.u64;
+}
+
+)");
 }
 
 }  // namespace

@@ -143,6 +143,22 @@ test_rounding_modes:
   #_ REGISTER_OUT f9 2
   #_ REGISTER_OUT f14 1
 
+# Each test begins with the default mode, whatever the one before it leaves behind.
+test_leaving_a_mode:
+  #_ REGISTER_IN f1 3
+  #_ REGISTER_IN f2 1.0
+  mtfsf 255, 1
+  vaddfp 1, 1, 1
+  blr
+  #_ REGISTER_OUT f2 1.0
+
+test_default_mode:
+  #_ REGISTER_IN f1 1.0
+  #_ REGISTER_IN f2 10.0
+  fdiv 3, 1, 2
+  blr
+  #_ REGISTER_OUT f3 0.1
+
 test_estimates:
   #_ REGISTER_IN f1 4.0
   fres 2, 1

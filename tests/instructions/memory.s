@@ -133,3 +133,15 @@ test_clear_cache_block:
   blr
   #_ MEMORY_OUT 200BF 01 00
   #_ MEMORY_OUT 200DF 00 04
+
+# Before an eieio, an access may be one to a device.
+test_ordered_access:
+  #_ REGISTER_IN r4 0x20100
+  #_ MEMORY_IN 20100 12 34 56 78
+  lwz 3, 0(4)
+  eieio
+  stw 3, 4(4)
+  eieio
+  blr
+  #_ REGISTER_OUT r3 0x12345678
+  #_ MEMORY_OUT 20104 12 34 56 78

@@ -18,6 +18,13 @@ test_float:
   blr
   #_ REGISTER_OUT f2 3.5
 
+# The code leaves a mode in which the two numbers would be equal.
+test_denormal:
+  #_ REGISTER_IN f1 1
+  vaddfp 1, 1, 1
+  blr
+  #_ REGISTER_OUT f1 0.0
+
 test_vector:
   #_ REGISTER_IN v1 [1, 2, 3, 4]
   vadduwm 2, 1, 1

@@ -58,8 +58,12 @@ TEST_CASE_METHOD(Fixture, "the kernel's functions are found by their numbers") {
   constexpr u32 kNtClose = 0xCF;
   OnThread([&] {
     REQUIRE(Call("XexGetModuleHandle", NewText("xboxkrnl.exe"), module) == 0);
-    CHECK(Call("XexGetProcedureAddress", *module, kNtClose, out) == 0);
-    CHECK(dispatcher.GetFunction(*out) == ppc::FindPPCFuncByName("__imp__NtClose"));
+    // The caller's return address: of no module, as with `skip_lr`, and of the executable.
+    for (u32 lr : {0xBCBCBCBC, kCode}) {
+      runtime::current_ppc_context()->lr = lr;
+      CHECK(Call("XexGetProcedureAddress", *module, kNtClose, out) == 0);
+      CHECK(dispatcher.GetFunction(*out) == ppc::FindPPCFuncByName("__imp__NtClose"));
+    }
     CHECK(Call("XexUnloadImage", *module) == 0);
     CHECK(Call("XexGetModuleHandle", NewText("xboxkrnl.exe"), module) == 0);
   });

@@ -58,6 +58,15 @@ TEST_CASE_METHOD(GeneratedCode, "guest memory is big-endian, device registers ar
   CHECK(QEL_MM_LOAD_U64(kDevice + 8) == 0x7FEA00087FEA000C);
 }
 
+// As generated code reads through a pointer. Only a test of the word remains of each function.
+[[gnu::noinline]] bool IsZero(u8* base, u32 address) { return QEL_LOAD_U32(address) == 0; }
+[[gnu::noinline]] bool IsOdd(u8* base, u32 address) { return QEL_LOAD_U32(address) & 1; }
+
+TEST_CASE_METHOD(GeneratedCode, "a device register that is only tested is read") {
+  CHECK_FALSE(IsZero(base, kDevice));
+  CHECK(IsOdd(base, kDevice + 1));
+}
+
 void ReturnAddress(PPCContext& ctx, u8*) { ctx.r3.u64 = 1; }
 
 TEST_CASE_METHOD(GeneratedCode, "indirect calls read the module's own table, then ask") {

@@ -32,6 +32,9 @@ std::string_view FunctionAuthorityName(FunctionAuthority authority) {
 FunctionNode::FunctionNode(u32 address, u32 size, FunctionAuthority authority)
     : address(address),
       size(size),
+      declared_size(authority == FunctionAuthority::pdata || authority == FunctionAuthority::config
+                        ? size
+                        : 0),
       name(fmt::format("sub_{:08X}", address)),
       authority(authority) {}
 
@@ -89,7 +92,7 @@ void FunctionNode::seal() {
 
 bool FunctionNode::contains(u32 guest_address) const {
   if (guest_address - address >= size) return false;
-  return blocks.empty() || ownsExtent() ||
+  return blocks.empty() || guest_address - address < declared_size ||
          std::ranges::any_of(blocks, [=](const Block& b) { return b.contains(guest_address); });
 }
 

@@ -72,11 +72,6 @@ struct FunctionNode {
   // Merges the blocks that overlap or touch, and ends all further resolution.
   void seal();
 
-  // A function that the exception directory or the configuration declares owns everything between
-  // its start and its end, any other only its blocks.
-  bool ownsExtent() const {
-    return authority == FunctionAuthority::pdata || authority == FunctionAuthority::config;
-  }
   // Whether the address belongs to the function.
   bool contains(u32 address) const;
   // The branch at the address to another function, or null.
@@ -96,6 +91,9 @@ struct FunctionNode {
 
   u32 address;
   u32 size;
+  // The size that the exception directory or the configuration declares, or 0. The function owns
+  // everything up to there, and behind it only its blocks.
+  u32 declared_size;
   std::string name;
   FunctionAuthority authority;
   FunctionState state = FunctionState::kRegistered;

@@ -113,11 +113,16 @@ class CodeBefore {
   }
 
   std::optional<DecodedInstruction> FindSetter(u32 number, u32 address) const {
-    return FindOnPath(address, [=](const DecodedInstruction& insn) {
-      // What is loaded back from the stack belongs to the caller: the function returns there.
-      const bool is_restored = (insn.id == kLwz || insn.id == kLd) && Ra(insn) == 1;
-      return Sets(insn, number) && !is_restored;
+    return FindOnPath(address,
+                      [=](const DecodedInstruction& insn) { return Changes(insn, number); });
+  }
+
+  // Whether an instruction from `first` on sets the register before the address is reached.
+  bool IsSetSince(u32 number, u32 first, u32 address) const {
+    const auto last = FindOnPath(address, [=](const DecodedInstruction& insn) {
+      return insn.address < first || Changes(insn, number);
     });
+    return last && last->address >= first;
   }
 
   // What the register holds at the address, if that is a constant.
@@ -153,6 +158,12 @@ class CodeBefore {
   }
 
  private:
+  static bool Changes(const DecodedInstruction& insn, u32 number) {
+    // What is loaded back from the stack belongs to the caller: the function returns there.
+    const bool is_restored = (insn.id == kLwz || insn.id == kLd) && Ra(insn) == 1;
+    return Sets(insn, number) && !is_restored;
+  }
+
   // Like Find, but control does not fall through an unconditional jump: the search continues at the
   // earlier branch that passes it, or else at the last `bctr`, because this may be one of its
   // cases.
@@ -290,9 +301,8 @@ class TablePattern {
       reader = *scale;
       number = Rt(*scale);
     }
-    const auto setter = code_.FindSetter(number, bctr_address_);
-    const bool is_kept = !setter || setter->address < reader.address;
-    length_ = FindBounds(is_kept ? bctr_address_ : reader.address, number);
+    const bool is_set_again = code_.IsSetSince(number, reader.address, bctr_address_);
+    length_ = FindBounds(is_set_again ? reader.address : bctr_address_, number);
   }
 
   bool IsSkipped(const DecodedInstruction& jump) const;

@@ -2,8 +2,8 @@
 
 #include <qel/logging.h>
 
+#include <algorithm>
 #include <charconv>
-#include <vector>
 
 #include "codegen/analysis/binary_view.h"
 #include "codegen/analysis/function_graph.h"
@@ -56,20 +56,15 @@ std::string_view Scratch(std::string_view name, bool& used) {
   return name;
 }
 
-// Registers that calls preserve may live in locals, unless another function works on this one's
-// registers.
-bool KeepsPreservedRegisters(const RecompilerConfig& config, const FunctionNode& function) {
-  return config.non_volatile_as_local && !function.share_registers;
+// Whether operands or results of floating-point operations may be in local variables.
+bool KeepsModeLocals(const RecompilerConfig& config) {
+  return config.cr_as_local || config.non_argument_as_local || config.non_volatile_as_local;
 }
 
-// Whether the function keeps a general-purpose register in a local variable. Scratch registers stay
-// in the context where callers pass values in them: in shared parts of functions, and in the
-// compiler's helpers, which use r12.
-bool IsLocal(const RecompilerConfig& config, const FunctionNode& function, u32 number) {
-  if (number >= 14) return KeepsPreservedRegisters(config, function);
-  const bool is_scratch = number == 0 || number == 2 || number == 11 || number == 12;
-  return is_scratch && config.non_argument_as_local && !function.share_registers &&
-         function.authority != FunctionAuthority::helper;
+// Whether any guest register may be in a local variable.
+bool KeepsLocals(const RecompilerConfig& config) {
+  return KeepsModeLocals(config) || config.ctr_as_local || config.xer_as_local ||
+         config.reserved_as_local;
 }
 
 // The number in a register's name, such as "cr6" after its letters.
@@ -77,6 +72,21 @@ std::optional<u32> RegisterNumber(std::string_view digits, u32 count) {
   u32 number = count;
   std::from_chars(digits.data(), digits.data() + digits.size(), number);
   return number < count ? std::optional(number) : std::nullopt;
+}
+
+// Marks the registers that one of the compiler's routines saves, such as "__savegprlr_29".
+void MarkSaved(std::string_view routine, LocalsUsage& saved) {
+  const auto mark = [&](std::string_view prefix, auto& registers) {
+    if (!routine.starts_with(prefix)) return;
+    const std::optional<u32> first =
+        RegisterNumber(routine.substr(prefix.size()), static_cast<u32>(registers.size()));
+    if (!first) return;
+    const u32 end = *first < 32 ? 32 : 128;
+    std::fill(&registers[*first], registers.data() + end, true);
+  };
+  mark("__savegprlr_", saved.r);
+  mark("__savefpr_", saved.f);
+  mark("__savevmx_", saved.v);
 }
 
 // The argument for a register that a hook receives.
@@ -188,38 +198,41 @@ void AppendOperand(BuilderContext& builder, char letter, u32 value) {
 }  // namespace
 
 std::string_view BuilderContext::gpr(u32 number) {
-  return Name(kGeneralRegisters[number], IsLocal(*environment.config, function, number),
-              locals.r[number]);
+  const RecompilerConfig& config = *environment.config;
+  const bool is_scratch = number == 0 || number == 2 || number == 11 || number == 12;
+  const bool is_local =
+      is_scratch ? config.non_argument_as_local : number >= 14 && config.non_volatile_as_local;
+  return Name(kGeneralRegisters[number], keeps_local(is_local), locals.r[number]);
 }
 
 std::string_view BuilderContext::fpr(u32 number) {
   const bool is_local = (number == 0 && environment.config->non_argument_as_local) ||
-                        (number >= 14 && KeepsPreservedRegisters(*environment.config, function));
-  return Name(kFloatRegisters[number], is_local, locals.f[number]);
+                        (number >= 14 && environment.config->non_volatile_as_local);
+  return Name(kFloatRegisters[number], keeps_local(is_local), locals.f[number]);
 }
 
 std::string_view BuilderContext::vr(u32 number) {
   const bool is_scratch = number >= 32 && number < 64;
-  const bool is_local =
-      is_scratch ? environment.config->non_argument_as_local
-                 : number >= 14 && KeepsPreservedRegisters(*environment.config, function);
-  return Name(kVectorRegisters[number], is_local, locals.v[number]);
+  const bool is_local = is_scratch ? environment.config->non_argument_as_local
+                                   : number >= 14 && environment.config->non_volatile_as_local;
+  return Name(kVectorRegisters[number], keeps_local(is_local), locals.v[number]);
 }
 
 std::string_view BuilderContext::cr(u32 field) {
-  return Name(kConditionFields[field], environment.config->cr_as_local, locals.cr[field]);
+  return Name(kConditionFields[field], keeps_local(environment.config->cr_as_local),
+              locals.cr[field]);
 }
 
 std::string_view BuilderContext::ctr() {
-  return Name("ctx.ctr", environment.config->ctr_as_local, locals.ctr);
+  return Name("ctx.ctr", keeps_local(environment.config->ctr_as_local), locals.ctr);
 }
 
 std::string_view BuilderContext::xer() {
-  return Name("ctx.xer", environment.config->xer_as_local, locals.xer);
+  return Name("ctx.xer", keeps_local(environment.config->xer_as_local), locals.xer);
 }
 
 std::string_view BuilderContext::reserved() {
-  return Name("ctx.reserved", environment.config->reserved_as_local, locals.reserved);
+  return Name("ctx.reserved", keeps_local(environment.config->reserved_as_local), locals.reserved);
 }
 
 std::string_view BuilderContext::temp() { return Scratch("temp", locals.temp); }
@@ -253,10 +266,26 @@ void BuilderContext::emit_record_form() {
 void BuilderContext::set_flush_mode(bool enable) {
   const u32 wanted = enable ? 2 : 1;
   if (flush_mode_state == wanted) return;
-  // With a known mode, the generated code need not test the current one.
-  emit_line("\tctx.fpscr.{}FlushMode{}();", enable ? "enable" : "disable",
-            flush_mode_state != 0 ? "Unconditional" : "");
+  const std::string_view verb = enable ? "enable" : "disable";
+  if (flush_mode_state != 0) {
+    // With a known mode, the generated code need not test the current one.
+    emit_mode_change(fmt::format("ctx.fpscr.{}FlushModeUnconditional()", verb));
+  } else if (KeepsModeLocals(*environment.config)) {
+    locals.mode = true;
+    emit_line("\tQEL_CHANGE_FLUSH_MODE({});", enable);
+  } else {
+    emit_line("\tctx.fpscr.{}FlushMode();", verb);
+  }
   flush_mode_state = wanted;
+}
+
+void BuilderContext::emit_mode_change(std::string_view statement) {
+  if (KeepsModeLocals(*environment.config)) {
+    locals.mode = true;
+    emit_line("\tQEL_CHANGE_MODE({});", statement);
+  } else {
+    emit_line("\t{};", statement);
+  }
 }
 
 void BuilderContext::set_mmio_base(u32 number, bool is_base) {
@@ -303,39 +332,33 @@ void BuilderContext::emit_function_call(u32 target) {
 void BuilderContext::emit_call(std::string_view indent, const FunctionNode& callee) {
   const RecompilerConfig& config = *environment.config;
   // The compiler's routines that save and restore preserved registers have nothing to do on locals.
-  if (config.non_volatile_as_local &&
+  if (keeps_local(config.non_volatile_as_local) &&
       (callee.name.starts_with("__rest") || callee.name.starts_with("__save"))) {
+    MarkSaved(callee.name, saved);
     return;
   }
-  // A callee that works on this function's registers looks for them in the context, where a caller
-  // further up may have its own.
-  std::vector<u32> lent;
-  for (u32 n = 0; n < 32; ++n) {
-    if (locals.r[n] && IsLocal(config, function, n) && !IsLocal(config, callee, n)) {
-      lent.push_back(n);
-    }
-  }
-  if (!lent.empty()) emit_line("{}{{", indent);
-  for (u32 n : lent) emit_line("{}const PPCRegister outer_r{} = ctx.r{};", indent, n, n);
-  for (u32 n : lent) emit_line("{}ctx.r{} = r{};", indent, n, n);
   const std::string name = callee.generatedName(environment.entry_point);
   if (environment.referenced_names) environment.referenced_names->insert(name);
+  if (callee.share_registers && keeps_local(KeepsLocals(config))) {
+    lends_registers = true;
+    emit_line("{}lend_registers({});", indent, name);
+    return;
+  }
+  // These routines take an address in r12.
+  if (callee.authority == FunctionAuthority::helper && gpr(12) == "r12") {
+    emit_line("{}ctx.r12 = r12;", indent);
+  }
   emit_line("{}{}(ctx, base);", indent, name);
-  for (u32 n : lent) emit_line("{}r{} = ctx.r{};", indent, n, n);
-  for (u32 n : lent) emit_line("{}ctx.r{} = outer_r{};", indent, n, n);
-  if (!lent.empty()) emit_line("{}}}", indent);
-}
-
-void BuilderContext::emit_conditional_goto(std::string_view condition, u32 target) {
-  out += "\tif (";
-  append_text(condition);
-  emit_line(") goto loc_{:X};", label(target));
 }
 
 void BuilderContext::emit_conditional_branch(std::string_view condition, u32 target) {
   const BranchTarget kind =
       environment.graph->classifyBranchTarget(target, function.address, BranchTarget::kLabel);
-  if (kind == BranchTarget::kLabel) return emit_conditional_goto(condition, target);
+  if (kind == BranchTarget::kLabel) {
+    out += "\tif (";
+    append_text(condition);
+    return emit_line(") goto loc_{:X};", label(target));
+  }
 
   const FunctionNode* callee = kind == BranchTarget::kUnknown ? nullptr : BranchedTo(*this, target);
   if (kind != BranchTarget::kUnknown && !callee) {

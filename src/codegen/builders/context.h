@@ -41,6 +41,8 @@ struct LocalsUsage {
   bool temp = false;
   bool vtemp = false;
   bool ea = false;
+  // The list of the locals that a change of the floating-point mode concerns.
+  bool mode = false;
 
   // General registers known to hold the upper half of a device register's address. The set follows
   // the text of the function, not its control flow.
@@ -60,6 +62,11 @@ struct BuilderContext {
   const JumpTable* jump_table = nullptr;  // The table of a `bctr`, if known.
 
   LocalsUsage locals{};
+  // The registers for which the function leaves out the compiler's routine that saves them.
+  LocalsUsage saved{};
+  // Whether the text calls lend_registers, which passes the function's registers on to a part of it
+  // that is a function of its own. Emission defines it when all locals are known.
+  bool lends_registers = false;
 
   // The floating-point mode of the generated code: 0 unknown, as after every label; 1 denormals are
   // preserved; 2 denormals are flushed to zero.
@@ -82,6 +89,12 @@ struct BuilderContext {
   std::string_view ctr();
   std::string_view xer();
   std::string_view reserved();
+  // Whether the function follows an option that keeps registers in locals. One that works on
+  // another function's registers, as the compiler's routines that save them do, finds them in the
+  // context.
+  bool keeps_local(bool option) const {
+    return option && !function.share_registers && function.authority != FunctionAuthority::helper;
+  }
 
   // Scratch locals.
   std::string_view temp();
@@ -123,6 +136,8 @@ struct BuilderContext {
 
   // Brings the generated code into the floating-point mode that the next line needs.
   void set_flush_mode(bool enable);
+  // Writes a statement that changes the floating-point mode.
+  void emit_mode_change(std::string_view statement);
 
   // Notes whether a general register holds the upper half of a device register's address.
   void set_mmio_base(u32 number, bool is_base);
@@ -140,10 +155,8 @@ struct BuilderContext {
   // generated code ends the program.
   void emit_function_call(u32 target);
 
-  // Jumps to an address in this function when the condition, a text with placeholders, is true.
-  void emit_conditional_goto(std::string_view condition, u32 target);
-
-  // The same for any target: another function is called, and then the generated function returns.
+  // Jumps to any address when the condition, a text with placeholders, is true. Another function is
+  // called, and then the generated function returns.
   void emit_conditional_branch(std::string_view condition, u32 target);
 
   // Calls the project's hook at the current address, if it has one there.

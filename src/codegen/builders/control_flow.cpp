@@ -149,9 +149,10 @@ template <std::size_t kTarget>
 void CountingBranch(BuilderContext& builder, const Emitter& emitter) {
   const u32 target = builder.operand(kTarget);
   builder.emit_text(builder.environment.config->ctr_as_local ? "\t--$ctr.u32;" : "\t--$ctr.u64;");
-  if (IsInFunction(builder, target)) return builder.emit_conditional_goto(emitter.text, target);
-  QEL_LOG_WARN(log::codegen, "{} at {:X} branches outside function to {:X}",
-               builder.insn.opcode->name, builder.address, target);
+  if (Classify(builder, target, BranchTarget::kLabel) != BranchTarget::kLabel) {
+    QEL_LOG_WARN(log::codegen, "{} at {:X} branches outside function to {:X}",
+                 builder.insn.opcode->name, builder.address, target);
+  }
   builder.emit_conditional_branch(emitter.text, target);
 }
 

@@ -1,4 +1,5 @@
 #include "codegen/builders/emitter.h"
+#include "codegen/config/config.h"
 
 // Scalar floating point. A single-precision result is computed in double precision and rounded once
 // more. The operands of the multiply-adds are in assembler order: the factors, then the addend.
@@ -17,6 +18,17 @@ constexpr std::string_view kToDoubleword =
 constexpr std::string_view kToWord =
     "\t$f0.s64 = std::isnan($f1.f64) ? int64_t(0x80000000U) : ($f1.f64 >= double(INT_MAX)) ? "
     "INT_MAX : simde_mm_$x_si32(simde_mm_load_sd(&$f1.f64));";
+
+// Calls preserve the fields 2 to 4. The compiler would otherwise compare only where the result is
+// used, after a call that may have changed the floating-point mode.
+void Compare(BuilderContext& builder, const Emitter& emitter) {
+  Scalar(builder, emitter);
+  const u32 field = builder.operand(0);
+  const bool is_preserved = field >= 2 && field <= 4;
+  if (is_preserved && builder.environment.config->cr_as_local) {
+    builder.emit_text("\tppc_settle($c0);");
+  }
+}
 
 constexpr Emitter kEmitters[] = {
     // On the bits, so that these also hold for what is not a number.
@@ -37,7 +49,7 @@ constexpr Emitter kEmitters[] = {
     {{kFsqrt}, Scalar, "\t$f0.f64 = sqrt($f1.f64);"},
     {{kFsqrts}, Scalar, "\t$f0.f64 = double(float(sqrt($f1.f64)));"},
 
-    {{kFcmpu, kFcmpo}, Scalar, "\t$c0.compare($f1.f64, $f2.f64);"},
+    {{kFcmpu, kFcmpo}, Compare, "\t$c0.compare($f1.f64, $f2.f64);"},
     {{kFsel}, Scalar, "\t$f0.f64 = $f1.f64 >= 0.0 ? $f2.f64 : $f3.f64;"},
 
     {{kFadd}, Scalar, "\t$f0.f64 = $f1.f64 + $f2.f64;"},

@@ -2,6 +2,7 @@
 #include <qel/logging.h>
 
 #include <algorithm>
+#include <functional>
 #include <iterator>
 #include <map>
 #include <optional>
@@ -10,6 +11,7 @@
 #include <string>
 #include <string_view>
 #include <variant>
+#include <vector>
 
 #include "codegen/analysis/binary_view.h"
 #include "codegen/analysis/function_graph.h"
@@ -47,23 +49,79 @@ void AppendHookDeclaration(std::string& out, const MidAsmHook& hook) {
   out += ");\n\n";
 }
 
-void AppendLocals(std::string& out, const LocalsUsage& locals) {
-  const auto append_each = [&](const auto& used, std::string_view type, std::string_view name) {
+// Lists the locals in which floating-point operations have their operands and results.
+void AppendModeLocals(std::string& out, const LocalsUsage& locals) {
+  std::string_view separator;
+  const auto append_each = [&](const auto& used, std::string_view name) {
     for (std::size_t i = 0; i < used.size(); ++i) {
-      if (used[i]) Append(out, "\t{} {}{}{{}};\n", type, name, i);
+      if (!used[i]) continue;
+      Append(out, "{}{}{}", separator, name, i);
+      separator = ", ";
     }
   };
-  if (locals.ctr) out += "\tPPCRegister ctr{};\n";
-  if (locals.xer) out += "\tPPCXERRegister xer{};\n";
-  if (locals.reserved) out += "\tPPCRegister reserved{};\n";
-  append_each(locals.cr, "PPCCRRegister", "cr");
-  append_each(locals.r, "PPCRegister", "r");
-  append_each(locals.f, "PPCRegister", "f");
-  append_each(locals.v, "PPCVRegister", "v");
+  out += "\tQEL_MODE_LOCALS(";
+  append_each(locals.cr, "cr");
+  append_each(locals.f, "f");
+  append_each(locals.v, "v");
+  out += ");\n";
+}
+
+struct Local {
+  std::string_view type;
+  std::string name;
+};
+
+// The guest registers among the locals.
+std::vector<Local> RegisterLocals(const LocalsUsage& locals) {
+  std::vector<Local> registers;
+  if (locals.ctr) registers.emplace_back("PPCRegister", "ctr");
+  if (locals.xer) registers.emplace_back("PPCXERRegister", "xer");
+  if (locals.reserved) registers.emplace_back("PPCRegister", "reserved");
+  const auto add_each = [&](const auto& used, std::string_view type, std::string_view file) {
+    for (std::size_t i = 0; i < used.size(); ++i) {
+      if (used[i]) registers.emplace_back(type, fmt::format("{}{}", file, i));
+    }
+  };
+  add_each(locals.cr, "PPCCRRegister", "cr");
+  add_each(locals.r, "PPCRegister", "r");
+  add_each(locals.f, "PPCRegister", "f");
+  add_each(locals.v, "PPCVRegister", "v");
+  return registers;
+}
+
+// A part of the function that is a function of its own looks for the registers in the context,
+// where a caller further up may have its own.
+void AppendLending(std::string& out, const std::vector<Local>& registers) {
+  out += "\tconst auto lend_registers = [&](PPCFunc& part) __attribute__((always_inline)) {\n";
+  for (const Local& local : registers) {
+    Append(out, "\t\tconst auto outer_{0} = ctx.{0};\n\t\tctx.{0} = {0};\n", local.name);
+  }
+  out += "\t\tpart(ctx, base);\n";
+  for (const Local& local : registers) {
+    Append(out, "\t\t{0} = ctx.{0};\n\t\tctx.{0} = outer_{0};\n", local.name);
+  }
+  out += "\t};\n";
+}
+
+void AppendLocals(std::string& out, const BuilderContext& builder) {
+  LocalsUsage locals = builder.locals;
+  if (builder.lends_registers) {
+    // A part may use registers that this function has only saved.
+    const auto add = [](auto& used, const auto& saved) {
+      std::ranges::transform(used, saved, used.begin(), std::logical_or());
+    };
+    add(locals.r, builder.saved.r);
+    add(locals.f, builder.saved.f);
+    add(locals.v, builder.saved.v);
+  }
+  const std::vector<Local> registers = RegisterLocals(locals);
+  for (const Local& local : registers) Append(out, "\t{} {}{{}};\n", local.type, local.name);
   if (locals.env) out += "\tPPCContext env{};\n";
   if (locals.temp) out += "\tPPCRegister temp{};\n";
   if (locals.vtemp) out += "\tPPCVRegister vTemp{};\n";
   if (locals.ea) out += "\tuint32_t ea{};\n";
+  if (locals.mode) AppendModeLocals(out, locals);
+  if (builder.lends_registers) AppendLending(out, registers);
 }
 
 // Moves every line but the labels one tab to the right.
@@ -118,7 +176,7 @@ class FunctionEmitter {
 
     Append(text, "DEFINE_QEL_FUNC({}) {{\n\tQEL_FUNC_PROLOGUE();\n",
            function_.generatedName(environment_.entry_point));
-    AppendLocals(text, builder_.locals);
+    AppendLocals(text, builder_);
     if (seh) {
       if (seh->frame_size != 0) text += "\tconst uint32_t entry_r1 = ctx.r1.u32;\n";
       text += "\tSEH_TRY {\n";

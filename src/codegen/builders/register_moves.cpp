@@ -72,11 +72,11 @@ void Mtfsf(BuilderContext& builder, const Emitter&) {
   }
   const std::string_view source = builder.fpr(builder.operand(1));
   if (mask == 0xFFFFFFFF) {
-    builder.emit_line("\tctx.fpscr.storeFromGuest({}.u32);", source);
+    builder.emit_mode_change(fmt::format("ctx.fpscr.storeFromGuest({}.u32)", source));
   } else {
-    builder.emit_line(
-        "\tctx.fpscr.storeFromGuest((ctx.fpscr.loadFromHost() & 0x{:08X}) | ({}.u32 & 0x{:08X}));",
-        ~mask, source, mask);
+    builder.emit_mode_change(fmt::format(
+        "ctx.fpscr.storeFromGuest((ctx.fpscr.loadFromHost() & 0x{:08X}) | ({}.u32 & 0x{:08X}))",
+        ~mask, source, mask));
   }
 }
 

@@ -59,11 +59,8 @@ struct RecompilerConfig {
   bool reserved_as_local = false;
   bool skip_msr = false;
   bool cr_as_local = false;
-  // Hides r11 and r12 from the helpers that save vector and float registers, and from exception
-  // funclets.
-  bool non_argument_as_local = false;
-  // Leaves out the register save and restore helpers, in funclets too: their changes to r14-r31 are
-  // lost to the function they belong to.
+  bool non_argument_as_local = false;  // r0, r2, r11, r12, f0 and v32-v63.
+  // r14-r31, f14-f31, v14-v31 and v64-v127. The calls that save and restore them are left out.
   bool non_volatile_as_local = false;
 
   bool generate_exception_handlers = false;

@@ -8,84 +8,87 @@ namespace qel::codegen {
 //
 // The disassembler (opcode_table.h) returns the mnemonic for which an emitter exists: `beq` is kBeq
 // and `li` is kLi. A record form (`add.`) has the id of the plain mnemonic, and all traps on one
-// kind of operand share an id. The analysis (instruction_decoder.h) uses only the numbered first
-// half, and maps special forms to the general instruction: `beq` is kBc. Listed instructions that
-// no part handles are kNone.
+// kind of operand share an id. The analysis (instruction_decoder.h) uses only the ids up to
+// kMtvscr, and maps special forms to the general instruction: `beq` is kBc. Listed instructions
+// that no part handles are kNone.
+//
+// The order matters up to kMtvscr: the groups in instruction_decoder.cpp are ranges of ids, so a
+// new id belongs beside instructions of its form and category. After kMtvscr it does not.
 // clang-format off
 enum class InstructionId : u16 {
   kNone = 0,
 
   // Branches.
-  kB = 1, kBa, kBl, kBla, kBc, kBca, kBcl, kBcla, kBclr, kBclrl, kBcctr, kBcctrl,
+  kB, kBa, kBl, kBla, kBc, kBca, kBcl, kBcla, kBclr, kBclrl, kBcctr, kBcctrl,
 
   // Integer loads and stores.
-  kLbz = 13, kLbzu, kLbzx, kLhz, kLhzu, kLhzx, kLha, kLhax, kLwz, kLwzu, kLwzx, kLd, kLdu, kLdx,
-  kStb = 27, kStbu, kStbx, kSth, kSthu, kSthx, kStw, kStwu, kStwx, kStd, kStdu, kStdx,
+  kLbz, kLbzu, kLbzx, kLhz, kLhzu, kLhzx, kLha, kLhax, kLwz, kLwzu, kLwzx, kLd, kLdu, kLdx,
+  kStb, kStbu, kStbx, kSth, kSthu, kSthx, kStw, kStwu, kStwx, kStd, kStdu, kStdx,
 
   // Integer arithmetic, logic, rotates and compares.
-  kAdd = 39, kAddi, kAddis, kAddic, kSubf = 44, kSubfic, kNeg,
-  kOri = 47, kOris, kXori, kXoris, kAndi, kAndis,
-  kMulli = 53, kMullw, kMulhw, kMulhwu, kDivw, kDivwu,
-  kAnd = 59, kOr, kXor, kNand, kNor, kAndc, kOrc, kEqv,
-  kSlw = 67, kSrw, kSraw, kSrawi, kRlwinm, kRlwnm, kCntlzw, kExtsb, kExtsh,
-  kCmp = 76, kCmpi, kCmpl, kCmpli,
+  kAdd, kAddi, kAddis, kAddic, kSubf, kSubfic, kNeg,
+  kOri, kOris, kXori, kXoris, kAndi, kAndis,
+  kMulli, kMullw, kMulhw, kMulhwu, kDivw, kDivwu,
+  kAnd, kOr, kXor, kNand, kNor, kAndc, kOrc, kEqv,
+  kSlw, kSrw, kSraw, kSrawi, kRlwinm, kRlwnm, kCntlzw, kExtsb, kExtsh,
+  kCmp, kCmpi, kCmpl, kCmpli,
 
   // Special registers, barriers, traps, and the folded forms of common instructions.
-  kMfspr = 80, kMtspr, kMfcr, kMtcrf, kMflr, kMtlr, kMfctr, kMtctr,
-  kSync = 88, kIsync, kSc, kTw, kTwi,
-  kMr = 93, kNop, kLi, kLis,
+  kMfspr, kMtspr, kMfcr, kMtcrf, kMflr, kMtlr, kMfctr, kMtctr,
+  kSync, kIsync, kSc, kTw, kTwi,
+  kMr, kNop, kLi, kLis,
 
   // Floating point.
-  kLfs = 97, kLfsu, kLfsx, kLfd, kLfdu, kLfdx, kStfs, kStfsu, kStfsx, kStfd, kStfdu, kStfdx,
-  kFadd = 109, kFadds, kFsub, kFsubs, kFmul, kFmuls, kFdiv, kFdivs, kFsqrt, kFsqrts,
-  kFre = 119, kFres, kFrsqrte, kFrsqrtes,
-  kFmadd = 123, kFmadds, kFmsub, kFmsubs, kFnmadd, kFnmadds, kFnmsub, kFnmsubs,
-  kFrsp = 131, kFctiw, kFctiwz, kFcfid, kFctid, kFctidz,
-  kFmr = 137, kFabs, kFnabs, kFneg, kFsel, kFcmpu, kFcmpo,
-  kMffs = 144, kMtfsf, kMtfsfi, kMtfsb0, kMtfsb1,
+  kLfs, kLfsu, kLfsx, kLfd, kLfdu, kLfdx, kStfs, kStfsu, kStfsx, kStfd, kStfdu, kStfdx,
+  kFadd, kFadds, kFsub, kFsubs, kFmul, kFmuls, kFdiv, kFdivs, kFsqrt, kFsqrts,
+  kFre, kFres, kFrsqrte, kFrsqrtes,
+  kFmadd, kFmadds, kFmsub, kFmsubs, kFnmadd, kFnmadds, kFnmsub, kFnmsubs,
+  kFrsp, kFctiw, kFctiwz, kFcfid, kFctid, kFctidz,
+  kFmr, kFabs, kFnabs, kFneg, kFsel, kFcmpu, kFcmpo,
+  kMffs, kMtfsf, kMtfsfi, kMtfsb0, kMtfsb1,
 
   // Vector loads and stores.
-  kLvx = 149, kLvxl, kStvx, kStvxl, kLvlx, kLvrx, kStvlx, kStvrx, kLvsl, kLvsr,
-  kLvx128 = 159, kStvx128, kLvlx128, kLvrx128, kStvlx128, kStvrx128,
-  kLvlxl128 = 165, kLvrxl128, kStvlxl128, kStvrxl128, kLvsl128, kLvsr128, kLvewx128, kLvxl128,
-  kStvxl128 = 174,
+  kLvx, kLvxl, kStvx, kStvxl, kLvlx, kLvrx, kStvlx, kStvrx, kLvsl, kLvsr,
+  kLvx128, kStvx128, kLvlx128, kLvrx128, kStvlx128, kStvrx128,
+  kLvlxl128, kLvrxl128, kStvlxl128, kStvrxl128, kLvsl128, kLvsr128, kLvewx128, kLvxl128,
+  kStvxl128,
 
   // Vector floating point.
-  kVsldoi128 = 175, kVaddfp, kVsubfp, kVmaddfp, kVnmsubfp, kVmulfp128,
-  kVrsqrtefp = 181, kVrefp, kVlogefp, kVexptefp, kVmaxfp, kVminfp,
-  kVaddfp128 = 187, kVsubfp128, kVmaddfp128, kVmaddcfp128, kVnmsubfp128, kVmaxfp128, kVminfp128,
-  kVrefp128 = 194, kVrsqrtefp128, kVexptefp128, kVlogefp128,
-  kVmsum3fp128 = 200, kVmsum4fp128,
+  kVsldoi128, kVaddfp, kVsubfp, kVmaddfp, kVnmsubfp, kVmulfp128,
+  kVrsqrtefp, kVrefp, kVlogefp, kVexptefp, kVmaxfp, kVminfp,
+  kVaddfp128, kVsubfp128, kVmaddfp128, kVmaddcfp128, kVnmsubfp128, kVmaxfp128, kVminfp128,
+  kVrefp128, kVrsqrtefp128, kVexptefp128, kVlogefp128,
+  kVmsum3fp128, kVmsum4fp128,
 
   // Vector integers and logic.
-  kVaddubm = 202, kVadduhm, kVadduwm, kVsububm, kVsubuhm, kVsubuwm,
-  kVmuloub = 208, kVmulouh, kVmuleub = 211, kVmuleuh, kVavgub = 214, kVavguh, kVavguw,
-  kVand = 217, kVandc, kVor, kVxor = 221, kVnor, kVsel,
-  kVand128 = 224, kVandc128, kVor128, kVxor128, kVnor128, kVsel128, kVslo128, kVsro128,
+  kVaddubm, kVadduhm, kVadduwm, kVsububm, kVsubuhm, kVsubuwm,
+  kVmuloub, kVmulouh, kVmuleub, kVmuleuh, kVavgub, kVavguh, kVavguw,
+  kVand, kVandc, kVor, kVxor, kVnor, kVsel,
+  kVand128, kVandc128, kVor128, kVxor128, kVnor128, kVsel128, kVslo128, kVsro128,
 
   // Vector compares.
-  kVcmpeqfp = 232, kVcmpgefp, kVcmpgtfp, kVcmpbfp,
-  kVcmpequb = 239, kVcmpequh, kVcmpequw, kVcmpgtub, kVcmpgtuh, kVcmpgtuw,
-  kVcmpgtsb = 245, kVcmpgtsh, kVcmpgtsw,
-  kVcmpeqfp128 = 248, kVcmpgefp128 = 250, kVcmpequw128 = 252,
+  kVcmpeqfp, kVcmpgefp, kVcmpgtfp, kVcmpbfp,
+  kVcmpequb, kVcmpequh, kVcmpequw, kVcmpgtub, kVcmpgtuh, kVcmpgtuw,
+  kVcmpgtsb, kVcmpgtsh, kVcmpgtsw,
+  kVcmpeqfp128, kVcmpgefp128, kVcmpequw128,
 
   // Vector permutes, packs and splats.
-  kVperm = 253, kVperm128, kVmrghb, kVmrghh, kVmrghw, kVmrglb, kVmrglh, kVmrglw,
-  kVmrghw128 = 261, kVmrglw128, kVpermwi128,
-  kVpkuhum = 264, kVpkuwum, kVpkuhus, kVpkuwus, kVpkshus, kVpkswus, kVpkshss, kVpkswss,
-  kVupkhsb = 272, kVupkhsh, kVupklsb, kVupklsh,
-  kVpkshss128 = 276, kVpkshus128, kVpkswss128, kVpkswus128,
-  kVpkuhum128 = 280, kVpkuhus128, kVpkuwum128, kVpkuwus128,
-  kVspltb = 286, kVsplth, kVspltw, kVspltisb, kVspltish, kVspltisw, kVspltw128, kVspltisw128,
+  kVperm, kVperm128, kVmrghb, kVmrghh, kVmrghw, kVmrglb, kVmrglh, kVmrglw,
+  kVmrghw128, kVmrglw128, kVpermwi128,
+  kVpkuhum, kVpkuwum, kVpkuhus, kVpkuwus, kVpkshus, kVpkswus, kVpkshss, kVpkswss,
+  kVupkhsb, kVupkhsh, kVupklsb, kVupklsh,
+  kVpkshss128, kVpkshus128, kVpkswss128, kVpkswus128,
+  kVpkuhum128, kVpkuhus128, kVpkuwum128, kVpkuwus128,
+  kVspltb, kVsplth, kVspltw, kVspltisb, kVspltish, kVspltisw, kVspltw128, kVspltisw128,
 
   // Vector shifts and conversions.
-  kVslb = 294, kVslh, kVslw, kVsrb, kVsrh, kVsrw, kVsrab, kVsrah, kVsraw, kVrlb, kVrlh, kVrlw,
-  kVsl = 306, kVsr, kVslo, kVsro,
-  kVcfux = 310, kVcfsx, kVctuxs, kVctsxs, kVrfin, kVrfiz, kVrfip, kVrfim,
-  kVcfpsxws128 = 318, kVcfpuxws128, kVcsxwfp128, kVcuxwfp128,
-  kVrfim128 = 322, kVrfin128, kVrfip128, kVrfiz128,
-  kVrlw128 = 328, kVslw128, kVsrw128, kVsraw128, kVupkd3d128, kVpkd3d128,
-  kMfvscr = 335, kMtvscr,
+  kVslb, kVslh, kVslw, kVsrb, kVsrh, kVsrw, kVsrab, kVsrah, kVsraw, kVrlb, kVrlh, kVrlw,
+  kVsl, kVsr, kVslo, kVsro,
+  kVcfux, kVcfsx, kVctuxs, kVctsxs, kVrfin, kVrfiz, kVrfip, kVrfim,
+  kVcfpsxws128, kVcfpuxws128, kVcsxwfp128, kVcuxwfp128,
+  kVrfim128, kVrfin128, kVrfip128, kVrfiz128,
+  kVrlw128, kVslw128, kVsrw128, kVsraw128, kVupkd3d128, kVpkd3d128,
+  kMfvscr, kMtvscr,
 
   // From here on only the disassembler yields the ids.
 

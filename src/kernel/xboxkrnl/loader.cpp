@@ -1,5 +1,6 @@
 #include <qel/ppc/export.h>
 #include <qel/status.h>
+#include <qel/system/function_dispatcher.h>
 #include <qel/system/kernel_module.h>
 #include <qel/system/thread_state.h>
 #include <qel/system/user_module.h>
@@ -77,7 +78,10 @@ QEL_EXPORT(XexUnloadImageAndExitThread)
 X_STATUS XexGetProcedureAddress_entry(u32 handle, u32 ordinal, MappedPtr<be_u32> address_out) {
   const auto module = FindModule(handle);
   if (!module) return status::kInvalidHandle;
-  const u32 caller = static_cast<u32>(runtime::current_ppc_context()->lr);
+  // Code that was recompiled with `skip_lr` leaves no return address. Its module is then unknown,
+  // and gets a thunk of the executable, which every module can call.
+  const u32 caller = system::kernel_state()->function_dispatcher()->FindCallerModuleBase(
+      static_cast<u32>(runtime::current_ppc_context()->lr));
   const u32 address = ordinal > 0xFFFF
                           ? module->GetProcAddressByName(FromGuest<const char>(ordinal))
                           : module->GetProcAddressByOrdinal(static_cast<u16>(ordinal), caller);

@@ -30,7 +30,8 @@ class FunctionWalk {
         known_entries_(known_entries),
         manual_tables_(manual_tables),
         end_(size == 0 ? region.end
-                       : static_cast<u32>(std::min<u64>(u64{entry} + size, kLastWord))) {}
+                       : static_cast<u32>(std::min<u64>(u64{entry} + size, kLastWord))),
+        declared_end_(end_) {}
 
   DiscoveredBlocks Run() {
     QEL_LOG_TRACE(log::codegen,
@@ -110,7 +111,9 @@ class FunctionWalk {
 
   void AddCall(u32 source, u32 target) {
     result_.unresolved_jumps.push_back({source, target, true, false});
-    if (!IsInside(target) || IsOtherFunction(target)) result_.call_targets.push_back(target);
+    // Behind the declared end a function has only cases, so what it calls there is another one.
+    const bool is_own = entry_ <= target && target < declared_end_;
+    if (!is_own || IsOtherFunction(target)) result_.call_targets.push_back(target);
   }
 
   void FollowJump(u32 source, u32 target, bool is_conditional) {
@@ -205,7 +208,8 @@ class FunctionWalk {
   const std::unordered_set<u32>& known_entries_;
   const std::unordered_map<u32, JumpTable>& manual_tables_;
 
-  u32 end_;                    // Exclusive.
+  u32 end_;  // Exclusive.
+  const u32 declared_end_;
   std::map<u32, u32> blocks_;  // Their ends by their starts.
   std::deque<u32> pending_;    // Possible starts of blocks.
   DiscoveredBlocks result_;

@@ -25,7 +25,9 @@ constexpr u32 kNop = 0x60000000;
 std::vector<CodeRegion> KnownRanges(const CodegenContext& context) {
   std::vector<CodeRegion> ranges;
   for (const FunctionNode& node : context.graph.functions()) {
-    if (node.ownsExtent()) ranges.push_back({node.address, node.address + node.size});
+    if (node.declared_size != 0) {
+      ranges.push_back({node.address, node.address + node.declared_size});
+    }
     for (const Block& block : node.blocks) ranges.push_back({block.start, block.end()});
     for (const JumpTable& table : node.jump_tables) {
       ranges.push_back({table.table_address, table.table_end()});
@@ -106,7 +108,9 @@ class GapFunctions {
   void AddPointedTo() {
     std::vector<CodeRegion> declared;
     for (const FunctionNode& node : graph_.functions()) {
-      if (node.ownsExtent()) declared.push_back({node.address, node.address + node.size});
+      if (node.declared_size != 0) {
+        declared.push_back({node.address, node.address + node.declared_size});
+      }
     }
     auto next = declared.begin();
     u32 declared_end = 0;
@@ -239,17 +243,25 @@ void AddOutsideCases(FunctionGraph& graph) {
   }
 }
 
-// A jump table's cases outside its function continue that function's work.
-void ShareRegistersWithCases(FunctionGraph& graph) {
+// The code that a function jumps to outside itself continues its work, unless something else has
+// shown it to be a function.
+void ShareRegistersWithPieces(const DecodedImage& image, FunctionGraph& graph) {
   for (const FunctionNode& node : graph.functions()) {
-    for (const JumpTable& table : node.jump_tables) {
-      for (u32 target : table.targets) {
-        FunctionNode* part = graph.getFunction(target);
-        if (part && part->authority == FunctionAuthority::gap_fill && !node.contains(target)) {
-          part->share_registers = true;
-        }
+    const auto share = [&](u32 target) {
+      FunctionNode* piece = graph.getFunction(target);
+      if (piece && piece->authority == FunctionAuthority::gap_fill && !node.contains(target)) {
+        piece->share_registers = true;
       }
-    }
+    };
+    const auto share_jumps = [&](const auto& branches) {
+      for (const auto& branch : branches) {
+        const DecodedInstruction* insn = image.findInstruction(branch.source);
+        if (insn && !insn->InBranchIdSet()) share(branch.target);
+      }
+    };
+    for (const JumpTable& table : node.jump_tables) std::ranges::for_each(table.targets, share);
+    share_jumps(node.tail_calls);
+    share_jumps(node.pending_branches);
   }
 }
 
@@ -329,7 +341,7 @@ std::expected<void, Error> GapFill(CodegenContext& context) {
     discover_all();
     AddOutsideCases(context.graph);
   } while (gaps.AddSharedParts());
-  ShareRegistersWithCases(context.graph);
+  ShareRegistersWithPieces(*context.instruction_table, context.graph);
   if (gaps.count() == 0) {
     QEL_LOG_TRACE(log::codegen, "Analyze: no uncovered regions found");
   } else {

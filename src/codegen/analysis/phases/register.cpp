@@ -177,7 +177,7 @@ std::vector<u32> RegisterListedFunction(CodegenContext& context, const Directory
   }
 
   FunctionNode* node = context.graph.addFunction(entry.start, size, FunctionAuthority::pdata);
-  node->size = size;  // A configured function keeps its node, which has no size yet.
+  node->size = node->declared_size = size;  // A named function keeps its node, which has none yet.
   node->has_exception_handler = entry.has_handler();
   context.regions.pdata_sizes[entry.start] = size;
   if (!exceptions) return {};

@@ -1,0 +1,560 @@
+#include "random_program.h"
+
+#include <algorithm>
+#include <array>
+#include <bitset>
+#include <initializer_list>
+#include <map>
+#include <random>
+#include <ranges>
+#include <utility>
+
+#include "codegen/guest_image.h"
+
+namespace qel::codegen {
+namespace {
+
+// A set of registers. Those of a kind have consecutive numbers.
+using Registers = std::bitset<202>;
+struct Kind {
+  u32 first;
+  u32 count;
+};
+constexpr Kind kGeneral = {0, 32};
+constexpr Kind kFloat = {32, 32};
+constexpr Kind kVector = {64, 128};
+constexpr Kind kCondition = {192, 8};
+constexpr u32 kCtr = 200;
+constexpr u32 kCarry = 201;
+
+void Add(Registers& set, Kind kind, u32 from, u32 to) {
+  for (u32 n = from; n <= to; ++n) set.set(kind.first + n);
+}
+
+// What a call may change. r1 is the stack and r13 the data.
+Registers Volatile() {
+  Registers set;
+  set.set(0);
+  Add(set, kGeneral, 2, 12);
+  Add(set, kFloat, 0, 13);
+  Add(set, kVector, 0, 13);
+  Add(set, kVector, 32, 63);
+  Add(set, kCondition, 0, 1);
+  Add(set, kCondition, 5, 7);
+  set.set(kCtr);
+  set.set(kCarry);
+  return set;
+}
+
+// Those that are always in the context of generated code, because callers pass values in them.
+Registers Arguments() {
+  Registers set;
+  Add(set, kGeneral, 3, 10);
+  Add(set, kFloat, 1, 13);
+  Add(set, kVector, 0, 13);
+  return set;
+}
+
+constexpr u32 kBlr = 0x4E800020;
+constexpr u32 kB = 0x48000000;
+constexpr u32 kBl = 0x48000001;
+constexpr u32 kBdnz = 0x42000000;
+constexpr u32 kBgt = 0x41810000;
+constexpr u32 kBctr = 0x4E800420;
+constexpr u32 kNop = 0x60000000;
+
+constexpr u32 Immediate(u32 opcode, u32 rt, u32 ra, u32 value) {
+  return opcode << 26 | rt << 21 | ra << 16 | (value & 0xFFFF);
+}
+constexpr u32 Addi(u32 rt, u32 ra, u32 value) { return Immediate(14, rt, ra, value); }
+constexpr u32 Stw(u32 rs, u32 offset, u32 ra) { return Immediate(36, rs, ra, offset); }
+constexpr u32 Stwu(u32 rs, u32 offset, u32 ra) { return Immediate(37, rs, ra, offset); }
+constexpr u32 Lwz(u32 rt, u32 offset, u32 ra) { return Immediate(32, rt, ra, offset); }
+constexpr u32 Std(u32 rs, u32 offset, u32 ra) { return Immediate(62, rs, ra, offset); }
+constexpr u32 Ld(u32 rt, u32 offset, u32 ra) { return Immediate(58, rt, ra, offset); }
+constexpr u32 Stfd(u32 fs, u32 offset, u32 ra) { return Immediate(54, fs, ra, offset); }
+constexpr u32 Lfd(u32 ft, u32 offset, u32 ra) { return Immediate(50, ft, ra, offset); }
+
+constexpr u32 Fields(u32 word, u32 a, u32 b, u32 c) { return word | a << 21 | b << 16 | c << 11; }
+constexpr u32 Mflr(u32 r) { return Fields(0x7C0802A6, r, 0, 0); }
+constexpr u32 Mtlr(u32 r) { return Fields(0x7C0803A6, r, 0, 0); }
+constexpr u32 Mfctr(u32 r) { return Fields(0x7C0902A6, r, 0, 0); }
+constexpr u32 Mtctr(u32 r) { return Fields(0x7C0903A6, r, 0, 0); }
+constexpr u32 Stvx(u32 v, u32 ra, u32 rb) {
+  return Fields(v < 32 ? 0x7C0001CE : 0x100001C3 | v / 32 << 2, v % 32, ra, rb);
+}
+constexpr u32 Lvx(u32 v, u32 ra, u32 rb) {
+  return Fields(v < 32 ? 0x7C0000CE : 0x100000C3 | v / 32 << 2, v % 32, ra, rb);
+}
+constexpr u32 Vxor(u32 d, u32 a, u32 b) {
+  return Fields(0x14000310, d % 32, a % 32, b % 32) | d / 32 << 2 | (a / 32 & 1) << 5 |
+         a / 64 << 10 | b / 32;
+}
+
+// Registers that a function has to preserve. The compiler has a routine for each bank that saves
+// them, from any register to the last, and one that restores them.
+struct Bank {
+  Kind kind;
+  u32 first;
+  u32 last;
+  u32 area;  // From the caller's stack pointer down to the address that the routines take in r12.
+};
+constexpr Bank kBanks[] = {
+    {kGeneral, 14, 31, 0},
+    {kFloat, 14, 31, 0xA0},
+    {kVector, 14, 31, 0x140},
+    {kVector, 64, 127, 0x260},
+};
+constexpr u32 kFrameSize = 0x700;
+
+struct Label {
+  u32 number = 0;
+};
+
+class Writer {
+ public:
+  explicit Writer(u64 seed) : random_(seed) {}
+
+  RandomProgram Write() {
+    WriteRoutines();
+    entries_.resize(2 + Random(3));
+    for (Label& entry : entries_) entry = NewLabel();
+    for (u32 i = 0; i < entries_.size(); ++i) WriteFunction(i);
+    return Place();
+  }
+
+ private:
+  // Code that stays together.
+  struct Chunk {
+    std::vector<u32> words;
+    u32 listed = 0;  // The words that the exception directory lists as a function.
+    u32 parent = 0;  // The function behind which it is placed; 0 for any place.
+  };
+  struct Position {
+    u32 chunk = 0;
+    u32 word = 0;
+  };
+  struct Reference {
+    Position from;
+    Label to;
+  };
+  // How a function begins and ends.
+  struct Frame {
+    bool calls;                // It may call others.
+    bool has_routines;         // The compiler's routines save its registers, not single stores.
+    std::array<u32, 4> saved;  // The first register that it saves of each bank.
+    bool operator==(const Frame&) const = default;
+  };
+
+  u32 Random(u32 count) { return static_cast<u32>(random_() % count); }
+  bool Chance(u32 percent) { return Random(100) < percent; }
+  u32 Any(std::initializer_list<u32> values) { return values.begin()[Random(values.size())]; }
+
+  // A register of the set, by its number in its kind. There has to be one.
+  u32 Pick(const Registers& set, Kind kind) {
+    std::vector<u32> numbers;
+    for (u32 n = 0; n < kind.count; ++n) {
+      if (set[kind.first + n]) numbers.push_back(n);
+    }
+    return numbers[Random(static_cast<u32>(numbers.size()))];
+  }
+  static bool HasAny(const Registers& set, Kind kind) {
+    for (u32 n = 0; n < kind.count; ++n) {
+      if (set[kind.first + n]) return true;
+    }
+    return false;
+  }
+
+  Label NewLabel() {
+    labels_.emplace_back();
+    return {static_cast<u32>(labels_.size() - 1)};
+  }
+  void Bind(Label label, u32 chunk) {
+    labels_[label.number] = {chunk, static_cast<u32>(chunks_[chunk].words.size())};
+  }
+  u32 NewChunk() {
+    chunks_.emplace_back();
+    return static_cast<u32>(chunks_.size() - 1);
+  }
+  void Emit(u32 chunk, std::initializer_list<u32> words) {
+    chunks_[chunk].words.insert(chunks_[chunk].words.end(), words);
+  }
+  void Branch(u32 chunk, u32 word, Label target) {
+    branches_.push_back({{chunk, static_cast<u32>(chunks_[chunk].words.size())}, target});
+    Emit(chunk, {word});
+  }
+
+  // Saves or restores one register. All but the general ones are at r12.
+  void Transfer(u32 chunk, const Bank& bank, u32 n, bool saves) {
+    if (&bank == &kBanks[0]) {
+      Emit(chunk, {saves ? Std(n, 8 * n - 0x108, 1) : Ld(n, 8 * n - 0x108, 1)});
+    } else if (&bank == &kBanks[1]) {
+      Emit(chunk, {saves ? Stfd(n, 8 * n - 0x100, 12) : Lfd(n, 8 * n - 0x100, 12)});
+    } else {
+      Emit(chunk,
+           {Addi(11, 0, 16 * (n - bank.last - 1)), saves ? Stvx(n, 11, 12) : Lvx(n, 11, 12)});
+    }
+  }
+
+  void WriteRoutines() {
+    for (bool saves : {false, true}) {
+      for (const Bank& bank : kBanks) {
+        const u32 chunk = NewChunk();
+        for (u32 n = bank.first; n <= bank.last; ++n) {
+          routines_[saves][&bank - kBanks].push_back(NewLabel());
+          Bind(routines_[saves][&bank - kBanks].back(), chunk);
+          Transfer(chunk, bank, n, saves);
+        }
+        // Those for the general registers include the link register.
+        if (&bank == kBanks && saves) Emit(chunk, {Stw(12, -8, 1)});
+        if (&bank == kBanks && !saves) Emit(chunk, {Lwz(12, -8, 1), Mtlr(12)});
+        Emit(chunk, {kBlr});
+      }
+    }
+  }
+
+  // Saves or restores the function's registers of one bank.
+  void TransferBank(u32 chunk, const Bank& bank, bool saves, u32 call = kBl) {
+    const u32 first = frame_.saved[&bank - kBanks];
+    if (first > bank.last) return;
+    if (bank.area != 0) Emit(chunk, {Addi(12, 1, -bank.area)});
+    if (frame_.has_routines) {
+      return Branch(chunk, call, routines_[saves][&bank - kBanks][first - bank.first]);
+    }
+    for (u32 n = first; n <= bank.last; ++n) Transfer(chunk, bank, n, saves);
+  }
+
+  void WriteFunction(u32 number) {
+    number_ = number;
+    frame_.calls = number == 0 || Chance(70);
+    frame_.has_routines = frame_.calls && Chance(60);
+    frame_.saved = {Any({27, 28, 29, 30, 30, 31, 31}), Any({29, 30, 31, 32, 32, 32}),
+                    Any({29, 31, 32, 32, 32}), Any({125, 127, 128, 128, 128})};
+    if (frame_.has_routines && Chance(20)) frame_.saved[0] = frame_.saved[1] = 14;
+    writable_ = Volatile();
+    for (const Bank& bank : kBanks) {
+      Add(writable_, bank.kind, frame_.saved[&bank - kBanks], bank.last);
+    }
+
+    function_ = NewChunk();
+    functions_.push_back(function_);
+    Bind(entries_[number], function_);
+    if (frame_.calls) Emit(function_, {Mflr(12)});
+    if (frame_.calls && !frame_.has_routines) Emit(function_, {Stw(12, -8, 1)});
+    for (const Bank& bank : kBanks) TransferBank(function_, bank, true);
+    if (frame_.calls) Emit(function_, {Stwu(1, -kFrameSize, 1)});
+    Registers live;
+    Add(live, kGeneral, 3, 5);
+    for (u32 i = 0; i < 5; ++i) WriteOperation(function_, live);
+    WriteStatements(function_, live, 2 + Random(4), 0);
+    WriteEnd(function_, live);
+    if (number == 0 || Chance(frame_.calls ? 85 : 50)) {
+      chunks_[function_].listed = static_cast<u32>(chunks_[function_].words.size());
+    }
+  }
+
+  // Stores some of what the registers hold, so that a wrong value is seen, and leaves the function.
+  void WriteEnd(u32 chunk, const Registers& live) {
+    for (u32 i = 0; i < 6; ++i) WriteStore(chunk, live);
+    // Functions that end in the same way may share the code for it.
+    if (const auto same = std::ranges::find(ends_, frame_, &std::pair<Frame, Label>::first);
+        same != ends_.end() && Chance(30)) {
+      return Branch(chunk, kB, same->second);
+    }
+    const bool calls_last = !frame_.has_routines && number_ + 1 < entries_.size() && Chance(30);
+    if (!calls_last) {
+      ends_.emplace_back(frame_, NewLabel());
+      Bind(ends_.back().second, chunk);
+    }
+    if (frame_.calls) Emit(chunk, {Addi(1, 1, kFrameSize)});
+    for (const Bank& bank : std::views::drop(kBanks, 1)) TransferBank(chunk, bank, false);
+    TransferBank(chunk, kBanks[0], false, kB);
+    if (frame_.has_routines) return;  // The last one returns to the caller.
+    if (frame_.calls) Emit(chunk, {Lwz(12, -8, 1), Mtlr(12)});
+    if (!calls_last) return Emit(chunk, {kBlr});
+    for (u32 n : {3, 4, 5}) Emit(chunk, {Addi(n, 0, Random(100))});
+    Branch(chunk, kB, Callee());
+  }
+
+  Label Callee() {
+    return entries_[number_ + 1 + Random(static_cast<u32>(entries_.size()) - number_ - 1)];
+  }
+
+  void WriteStatements(u32 chunk, Registers& live, u32 count, u32 depth) {
+    for (u32 i = 0; i < count; ++i) {
+      const u32 kind = depth == 2 ? 0 : Random(10);
+      if (kind < 4) {
+        WriteOperation(chunk, live);
+        WriteOperation(chunk, live);
+      } else if (kind < 7) {
+        WriteBranch(chunk, live, depth + 1);
+      } else if (kind == 7) {
+        if (!in_loop_) WriteLoop(chunk, live, depth + 1);
+      } else if (kind == 8) {
+        if (!in_loop_) WriteSwitch(chunk, live, depth + 1);
+      } else if (frame_.calls && !in_loop_ && number_ + 1 < entries_.size()) {
+        WriteCall(chunk, live);
+      }
+    }
+  }
+
+  // Code that runs on from a branch, and ends with a jump to `next` or with the function. Returns
+  // whether `next` is reached.
+  bool WritePiece(u32 chunk, Registers& live, u32 depth, Label next, bool may_leave) {
+    WriteOperation(chunk, live);
+    WriteStatements(chunk, live, Random(3), depth);
+    if (may_leave && Chance(30)) {
+      WriteEnd(chunk, live);
+      return false;
+    }
+    Branch(chunk, kB, next);
+    return true;
+  }
+
+  // A place for a piece of the function: behind this function, behind another one, or anywhere.
+  u32 NewPlace() {
+    const u32 chunk = NewChunk();
+    const u32 function = Any({function_, functions_[Random(static_cast<u32>(functions_.size()))]});
+    if (Chance(60)) chunks_[chunk].parent = function;
+    return chunk;
+  }
+
+  void WriteBranch(u32 chunk, Registers& live, u32 depth) {
+    const Label next = NewLabel();
+    u32 condition = 0;
+    if (live[kCtr] && !in_loop_ && Chance(20)) {
+      condition = kBdnz;
+    } else if (HasAny(live, kCondition) && Chance(75)) {
+      condition = Any({0x40800000, 0x40810000, 0x40820000, 0x41800000, 0x41810000, 0x41820000}) |
+                  Pick(live, kCondition) << 18;
+    }
+    const bool is_conditional = condition != 0;
+    Registers inner = live;
+    bool returns;
+    if (is_conditional && Chance(40)) {
+      Branch(chunk, condition, next);
+      WriteStatements(chunk, inner, 1 + Random(3), depth);
+      returns = true;
+    } else {
+      const Label target = NewLabel();
+      const u32 piece = NewPlace();
+      Branch(chunk, is_conditional ? condition : kB, target);
+      Bind(target, piece);
+      returns = WritePiece(piece, inner, depth, next, is_conditional);
+    }
+    Bind(next, chunk);
+    if (!is_conditional) live = inner;
+    if (returns) live &= inner;
+  }
+
+  // Its last part may be a piece of its own.
+  void WriteLoop(u32 chunk, Registers& live, u32 depth) {
+    const u32 counter = Any({6, 7, 8, 9, 10, 11});
+    Emit(chunk, {Addi(counter, 0, 1 + Random(4)), Mtctr(counter)});
+    live.set(counter);
+    live.set(kCtr);
+    const Label top = NewLabel(), next = NewLabel();
+    Bind(top, chunk);
+    in_loop_ = true;
+    WriteStatements(chunk, live, 1 + Random(3), depth);
+    u32 end = chunk;
+    if (Chance(30)) {
+      const Label target = NewLabel();
+      end = NewPlace();
+      Branch(chunk, kB, target);
+      Bind(target, end);
+      WriteStatements(end, live, 1 + Random(2), depth);
+    }
+    in_loop_ = false;
+    Branch(end, kBdnz, top);
+    if (end != chunk) Branch(end, kB, next);
+    Bind(next, chunk);
+  }
+
+  void WriteSwitch(u32 chunk, Registers& live, u32 depth) {
+    const u32 count = 2 + Random(4);
+    const u32 index = Any({6, 7, 8, 9, 10, 11});
+    const std::size_t table = tables_.size();
+    const u32 address = kRdata + 4 * static_cast<u32>(table);
+    tables_.resize(table + count);
+    const Label next = NewLabel();
+    Emit(chunk, {Fields(0x54000000, Pick(live, kGeneral), index, 0) | 29 << 6 | 31 << 1,  // clrlwi
+                 Immediate(10, 6 << 2, index, count - 1)});                               // cmplwi
+    Branch(chunk, kBgt | 6 << 18, next);
+    Emit(chunk, {Immediate(15, 12, 0, address >> 16), Addi(12, 12, address),
+                 Fields(0x54000000, index, 0, 2) | 29 << 1,  // slwi
+                 Fields(0x7C00002E, 0, 12, 0),               // lwzx
+                 Mtctr(0), kBctr});
+    live.set(index);
+    live.set(kCondition.first + 6);
+    Registers in_cases = live;
+    for (u32 n : {0u, 12u, kCtr}) in_cases.set(n);
+    for (u32 i = 0; i < count; ++i) {
+      const u32 piece = Chance(50) ? chunk : NewPlace();
+      tables_[table + i] = NewLabel();
+      Bind(tables_[table + i], piece);
+      Registers inner = in_cases;
+      if (WritePiece(piece, inner, depth, next, true)) live &= inner;
+    }
+    Bind(next, chunk);
+  }
+
+  void WriteCall(u32 chunk, Registers& live) {
+    for (u32 n = 3; n <= 5; ++n) {
+      if (!live[n] || Chance(30)) Emit(chunk, {Addi(n, 0, Random(1000))});
+    }
+    Branch(chunk, kBl, Callee());
+    live &= ~Volatile();
+    live.set(3);
+  }
+
+  // A register to write to. Those that settings of the recompiler keep in local variables come more
+  // often than the others.
+  u32 Target(Kind kind) {
+    const Registers special = writable_ & ~Arguments();
+    return Pick(Chance(60) ? special : writable_, kind);
+  }
+
+  void WriteOperation(u32 chunk, Registers& live) {
+    const auto set = [&](Kind kind, u32 number) {
+      live.set(kind.first + number);
+      return number;
+    };
+    const u32 a = Pick(live, kGeneral), b = Pick(live, kGeneral);
+    switch (Random(12)) {
+      case 0:
+        return Emit(chunk, {Addi(set(kGeneral, Target(kGeneral)), 0, Random(0x10000))});
+      case 1:
+        return Emit(chunk, {Lwz(set(kGeneral, Target(kGeneral)), 4 * Random(64), 13)});
+      case 2:
+      case 3: {
+        // add, subf, mullw
+        const u32 word = Any({0x7C000214, 0x7C000050, 0x7C0001D6});
+        return Emit(chunk, {Fields(word, set(kGeneral, Target(kGeneral)), a, b)});
+      }
+      case 4:  // xor
+        return Emit(chunk, {Fields(0x7C000278, a, set(kGeneral, Target(kGeneral)), b)});
+      case 5:
+        return WriteCompare(chunk, live, a, b);
+      case 6:
+        if (HasAny(live, kFloat) && Chance(60)) {
+          const u32 from = Pick(live, kFloat), other = Pick(live, kFloat);
+          // fadd, or fneg
+          return Emit(chunk,
+                      {Chance(50) ? Fields(0xFC00002A, set(kFloat, Target(kFloat)), from, other)
+                                  : Fields(0xFC000050, set(kFloat, Target(kFloat)), 0, from)});
+        }
+        return Emit(chunk, {Lfd(set(kFloat, Target(kFloat)),
+                                RandomProgram::kDoubles + 8 * Random(32), 13)});
+      case 7:
+        if (HasAny(live, kVector) && Chance(60)) {
+          const u32 from = Pick(live, kVector), other = Pick(live, kVector);
+          return Emit(chunk, {Vxor(set(kVector, Target(kVector)), from, other)});
+        }
+        set(kGeneral, 12);
+        return Emit(chunk, {Addi(12, 0, RandomProgram::kVectors + 16 * Random(16)),
+                            Lvx(set(kVector, Target(kVector)), 13, 12)});
+      case 8:  // addze, or addic
+        if (live[kCarry]) {
+          return Emit(chunk, {Fields(0x7C000194, set(kGeneral, Target(kGeneral)), a, 0)});
+        }
+        live.set(kCarry);
+        return Emit(chunk, {Immediate(12, set(kGeneral, Target(kGeneral)), a, Random(0x10000))});
+      case 9:  // mfctr
+        if (live[kCtr]) {
+          return Emit(chunk, {Mfctr(set(kGeneral, Target(kGeneral)))});
+        }
+        live.set(kCtr);
+        return Emit(chunk, {Mtctr(a)});
+      default:
+        return WriteStore(chunk, live);
+    }
+  }
+
+  void WriteCompare(u32 chunk, Registers& live, u32 a, u32 b) {
+    const u32 field = Pick(writable_, kCondition);
+    live.set(kCondition.first + field);
+    Emit(chunk, {Chance(50) ? Immediate(11, field << 2, a, Random(0x10000))  // cmpwi
+                            : Fields(0x7C000000, field << 2, a, b)});        // cmpw
+  }
+
+  void WriteStore(u32 chunk, const Registers& live) {
+    const u32 kind = Random(4);
+    if (kind == 0 && HasAny(live, kFloat)) {
+      Emit(chunk, {Stfd(Pick(live, kFloat), RandomProgram::kDoubles + 8 * Random(32), 13)});
+    } else if (kind == 1 && HasAny(live, kVector)) {
+      Emit(chunk, {Addi(12, 0, RandomProgram::kVectors + 16 * Random(16)),
+                   Stvx(Pick(live, kVector), 13, 12)});
+    } else {
+      Emit(chunk, {Stw(Pick(live, kGeneral), 4 * Random(64), 13)});
+    }
+  }
+
+  RandomProgram Place() {
+    std::vector<u32> order;
+    for (u32 i = 1; i < chunks_.size(); ++i) {
+      if (chunks_[i].parent == 0) order.push_back(i);
+    }
+    std::ranges::shuffle(order, random_);
+    RandomProgram program;
+    std::vector<u32> starts(chunks_.size());
+    const auto add = [&](u32 chunk) {
+      starts[chunk] = kText + 4 * static_cast<u32>(program.text.size());
+      const std::vector<u32>& words = chunks_[chunk].words;
+      program.text.insert(program.text.end(), words.begin(), words.end());
+    };
+    for (u32 first : order) {
+      add(first);
+      std::vector<u32> behind;
+      for (u32 i = 1; i < chunks_.size(); ++i) {
+        if (chunks_[i].parent == first) behind.push_back(i);
+      }
+      std::ranges::shuffle(behind, random_);
+      for (u32 i : behind) add(i);
+      program.text.resize(program.text.size() + Random(3), Any({0, kNop}));
+    }
+    const auto address = [&](Position position) {
+      return starts[position.chunk] + 4 * position.word;
+    };
+    for (const Reference& branch : branches_) {
+      const u32 from = address(branch.from);
+      u32& word = program.text[(from - kText) / 4];
+      const u32 distance = address(labels_[branch.to.number]) - from;
+      word |= distance & (word >> 26 == 18 ? 0x03FFFFFC : 0xFFFC);
+    }
+    for (Label target : tables_) program.tables.push_back(address(labels_[target.number]));
+    for (u32 function : functions_) program.functions.push_back(starts[function]);
+    program.entry_point = program.functions[0];
+    std::map<u32, u32> listed;
+    for (u32 i = 1; i < chunks_.size(); ++i) {
+      if (chunks_[i].listed != 0) listed.emplace(starts[i], chunks_[i].listed);
+    }
+    for (const auto& [start, words] : listed) {
+      program.directory.insert(program.directory.end(), {start, words << 8});
+    }
+    return program;
+  }
+
+  std::mt19937_64 random_;
+  std::vector<Chunk> chunks_{1};  // The first is none, so that 0 can stand for no chunk.
+  std::vector<Position> labels_;
+  std::vector<Reference> branches_;
+  std::vector<Label> tables_;
+  std::vector<Label> routines_[2][std::size(kBanks)];  // Those that restore, those that save.
+  std::vector<Label> entries_;
+  std::vector<std::pair<Frame, Label>> ends_;
+  std::vector<u32> functions_;
+  bool in_loop_ = false;
+
+  // The function that is being written.
+  u32 number_ = 0;
+  u32 function_ = 0;
+  Frame frame_{};
+  Registers writable_;
+};
+
+}  // namespace
+
+RandomProgram MakeRandomProgram(u64 seed) { return Writer(seed).Write(); }
+
+}  // namespace qel::codegen

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <qel/types.h>
+
+#include <vector>
+
+namespace qel::codegen {
+
+// A guest program of a few functions, which call each other, branch to pieces of themselves that
+// the compiler has moved elsewhere, and keep to the calling convention. Every register that one of
+// them reads has a value that the convention lets it rely on.
+struct RandomProgram {
+  // What the program works on, at the address in r13. It stays in these bytes and on its stack.
+  static constexpr u32 kData = 0x20000;
+  static constexpr u32 kDoubles = 0x100;  // Offsets in the data, which begin with words.
+  static constexpr u32 kVectors = 0x200;
+  static constexpr u32 kDataSize = 0x300;
+
+  std::vector<u32> text;
+  std::vector<u32> tables;     // Of its switches.
+  std::vector<u32> directory;  // The exception directory.
+  std::vector<u32> functions;  // Where they start. Not all of them are in the directory.
+  u32 entry_point = 0;         // Takes numbers in r3 to r5.
+};
+
+RandomProgram MakeRandomProgram(u64 seed);
+
+}  // namespace qel::codegen

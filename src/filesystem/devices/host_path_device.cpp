@@ -265,6 +265,12 @@ bool HostPathEntry::Sync() {
     const std::filesystem::path path = host_path();
     if (path.empty()) return true;
     handle = FileHandle::OpenExisting(path, kAccessReadData);
+    std::error_code ignored;
+    // Another device for the same folder may have deleted it.
+    if (!handle && std::filesystem::symlink_status(path, ignored).type() ==
+                       std::filesystem::file_type::not_found) {
+      return true;
+    }
     if (!handle) {
       QEL_LOG_ERROR(log::fs, "Cannot open {} to write it to the disk", path_to_utf8(path));
       return false;
@@ -406,6 +412,11 @@ bool HostPathDevice::Sync() {
   for (Entry* const entry : changed) synced &= static_cast<HostPathEntry*>(entry)->Sync();
   if (!synced) OnWriteFailed();
   return synced;
+}
+
+bool HostPathDevice::has_unsynced_changes() {
+  const std::lock_guard lock(changed_mutex_);
+  return !changed_.empty();
 }
 
 void HostPathDevice::AddChanged(Entry* entry) {

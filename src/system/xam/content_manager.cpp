@@ -200,13 +200,13 @@ X_RESULT ContentManager::OpenContent(std::string_view root_name, u64 xuid,
 
 X_RESULT ContentManager::DetachPackage(PackageTable::iterator package) {
   if (package == open_packages_.end()) return error::kFileNotFound;
-  const X_RESULT result = FlushPackage(*package->second);
+  // First, because this deletes files that the game has marked for deletion.
   CloseOpenedFilesFromContent(package->first.view());
+  const X_RESULT result = FlushPackage(*package->second);
   const fs::path path = package->second->package_path();
   open_packages_.erase(package);
   ReplacedPackage* const replaced = FindReplaced(path);
-  if (replaced && replaced->is_incomplete() && !IsMounted(path)) {
-    replaced->Resolve();
+  if (replaced && replaced->is_incomplete() && !IsMounted(path) && replaced->Resolve()) {
     ForgetReplaced(path);
   }
   return result;

@@ -74,8 +74,9 @@ void ContentManager::AwaitNewContent() const {
   const auto is_writing = [this] {
     // Whoever has the lock may be closing a package.
     const std::unique_lock lock(mutex_, std::try_to_lock);
-    return !lock || std::ranges::any_of(open_packages_ | std::views::values,
-                                        [](const auto& open) { return open->is_new(); });
+    return !lock || std::ranges::any_of(open_packages_ | std::views::values, [](const auto& open) {
+      return open->is_new() || open->device().has_unsynced_changes();
+    });
   };
   const auto deadline = Clock::now() + kPatience;
   while (is_writing() && Clock::now() < deadline) thread::Sleep(std::chrono::milliseconds(1));

@@ -56,7 +56,8 @@ bool Remove(const fs::path& path) {
   return !error;
 }
 
-// The sizes of a version's files by their paths, which ignore case. The thumbnail is none of them.
+// The sizes of a version's files by their paths, which ignore case. The thumbnail is none of them,
+// nor is one that was being written.
 // Nothing if the folder cannot be listed.
 std::optional<std::map<std::string, std::uintmax_t>> ListVersion(const fs::path& folder) {
   std::map<std::string, std::uintmax_t> sizes;
@@ -64,7 +65,9 @@ std::optional<std::map<std::string, std::uintmax_t>> ListVersion(const fs::path&
   fs::recursive_directory_iterator entry(folder, error);
   for (; !error && entry != fs::end(entry); entry.increment(error)) {
     const fs::path& path = entry->path();
-    if (entry->is_directory(ignored) || path == folder / kThumbnailName) continue;
+    const bool is_thumbnail =
+        path.parent_path() == folder && path.filename().native().starts_with(kThumbnailName);
+    if (entry->is_directory(ignored) || is_thumbnail) continue;
     sizes[FoldCase(path.lexically_relative(folder).string())] = entry->file_size(ignored);
   }
   return error ? std::nullopt : std::optional(std::move(sizes));
@@ -158,8 +161,10 @@ bool ReplacedPackage::IsEmpty() const {
                                       [](std::uintmax_t size) { return size == 0; });
 }
 
-bool ReplacedPackage::HasEveryFile() const {
-  const auto old_files = ListVersion(VersionIn(kPrevious).folder);
+bool ReplacedPackage::HasEveryFile() const { return HasEveryFileOf(kPrevious); }
+
+bool ReplacedPackage::HasEveryFileOf(std::string_view state) const {
+  const auto old_files = ListVersion(VersionIn(state).folder);
   const auto files = ListVersion(path_);
   return old_files && files && std::ranges::all_of(*old_files, [&](const auto& old_file) {
            const auto file = files->find(old_file.first);
@@ -172,14 +177,19 @@ bool ReplacedPackage::Discard() {
   std::error_code error;
   // The player may have deleted it.
   if (fs::symlink_status(previous, error).type() == fs::file_type::not_found) return true;
-  if (!Rename(previous, place_ / kDiscarded) || !filesystem::SyncToDisk(place_)) return false;
+  if (!Rename(previous, place_ / kDiscarded)) return false;
+  if (!filesystem::SyncToDisk(place_)) {
+    // It may be needed again.
+    Rename(place_ / kDiscarded, previous);
+    return false;
+  }
   Remove(place_ / kDiscarded);
   Remove(place_ / kIncomplete);
   return true;
 }
 
 bool ReplacedPackage::Resolve() {
-  return RemoveDiscarded() && ReviveSuperseded() && PutBack() && KeepNewVersion();
+  return RemoveDiscarded() && ResolveSuperseded() && PutBack() && KeepOtherVersion();
 }
 
 bool ReplacedPackage::RemoveDiscarded() const {
@@ -188,9 +198,11 @@ bool ReplacedPackage::RemoveDiscarded() const {
   return !Exists(discarded) || (filesystem::SyncToDisk(place_) && Remove(discarded));
 }
 
-bool ReplacedPackage::ReviveSuperseded() const {
+// Earlier releases also left this state when the game ended with a whole save open.
+bool ReplacedPackage::ResolveSuperseded() const {
   const fs::path superseded = place_ / kSuperseded;
-  return !Exists(superseded) || Rename(superseded, place_ / kPrevious);
+  return !Exists(superseded) ||
+         Rename(superseded, place_ / (HasEveryFileOf(kSuperseded) ? kIncomplete : kPrevious));
 }
 
 bool ReplacedPackage::PutBack() const {
@@ -211,17 +223,18 @@ bool ReplacedPackage::RemoveNewVersion() const {
   return CreateFolder(place_ / kIncomplete) && MoveTo(kIncomplete);
 }
 
-bool ReplacedPackage::KeepNewVersion() const {
+bool ReplacedPackage::KeepOtherVersion() const {
   const fs::path incomplete = place_ / kIncomplete;
   // Removes nothing but an empty folder.
   std::error_code error;
   if (fs::remove(incomplete, error) || !Exists(incomplete)) return true;
   const std::string_view name = Exists(place_ / kKept) ? kKeptLatest : kKept;
   if (!Remove(place_ / name) || !Rename(incomplete, place_ / name)) return false;
-  QEL_LOG_WARN(log::sys,
-               "Content: {} has its previous version again, because the new one is incomplete. The "
-               "other version is now {}",
-               path_to_utf8(path_), path_to_utf8(VersionIn(name).folder));
+  QEL_LOG_WARN(
+      log::sys,
+      "Content: the game did not finish saving {}, so there are two versions of it. The one "
+      "that is not in use is now {}",
+      path_to_utf8(path_), path_to_utf8(VersionIn(name).folder));
   return true;
 }
 

@@ -15,7 +15,7 @@ namespace qel::system::xam {
 // is killed leaves something that the next one can finish:
 //
 //   previous/      the old version, until the new one is complete
-//   incomplete/    the new version, while the old one comes back
+//   incomplete/    the version that was given up: the new one, while the old one comes back
 //   discarded/     what is being deleted
 //   kept/          for the user: the first new version that remained incomplete. Earlier releases
 //                  put complete ones there, so it is never replaced.
@@ -65,11 +65,12 @@ class ReplacedPackage {
   Version VersionIn(std::string_view state) const;
   bool MoveTo(std::string_view state) const;
   bool RemoveDiscarded() const;
-  bool ReviveSuperseded() const;
+  bool HasEveryFileOf(std::string_view state) const;
+  bool ResolveSuperseded() const;
   bool PutBack() const;
   bool RemoveNewVersion() const;
-  // Keeps it for the user, if it was moved away.
-  bool KeepNewVersion() const;
+  // Keeps for the user the version that is not in use, if there is one.
+  bool KeepOtherVersion() const;
 
   const std::filesystem::path path_;
   const std::filesystem::path place_;

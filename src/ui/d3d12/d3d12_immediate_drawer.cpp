@@ -138,13 +138,13 @@ std::unique_ptr<ImmediateTexture> D3D12ImmediateDrawer::CreateTexture(u32 width,
                                                                       ImmediateTextureFilter filter,
                                                                       bool repeat, const u8* data) {
   auto texture = std::make_unique<D3D12ImmediateTexture>(width, height);
+  texture->drawer = this;
+  textures_.push_back(texture.get());
   texture->resource = CreateTextureResource(width, height, data);
   if (!texture->resource) return texture;
   const bool linear = filter == ImmediateTextureFilter::kLinear;
   texture->sampler_index =
       repeat ? (linear ? kLinearRepeat : kNearestRepeat) : (linear ? kLinearClamp : kNearestClamp);
-  texture->drawer = this;
-  textures_.push_back(texture.get());
   return texture;
 }
 
@@ -272,6 +272,8 @@ void D3D12ImmediateDrawer::BeginDrawBatch(const ImmediateDrawBatch& batch) {
 
 void D3D12ImmediateDrawer::Draw(const ImmediateDraw& draw) {
   if (!batch_open_ || !BindScissor(draw)) return;
+  // A dialog's owner may have deleted its pictures since it drew them.
+  if (draw.texture && std::ranges::find(textures_, draw.texture) == textures_.end()) return;
   UploadTextures();
   if (!BindTexture(static_cast<D3D12ImmediateTexture*>(draw.texture)) ||
       !BindPipeline(draw.primitive_type)) {

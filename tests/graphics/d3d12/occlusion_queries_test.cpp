@@ -93,6 +93,13 @@ TEST_CASE("An occlusion query does not count pixels that fail a test") {
   CHECK(replay.Errors().empty());
 }
 
+TEST_CASE("An occlusion query counts every sample of a draw without targets") {
+  Replay replay;
+  replay.Run("include grid.scene\nsurface 128x64 msaa_samples=4X\nset RB_COLOR_MASK 0");
+  CHECK(Measure(replay, "draw TriangleFan 4") == Result(256));
+  CHECK(replay.Errors().empty());
+}
+
 TEST_CASE("An occlusion query outlives its submission") {
   Replay replay({.variables = {{"readback_resolve", "full"}}});
   replay.Run("include grid.scene");

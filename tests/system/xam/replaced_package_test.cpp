@@ -1,3 +1,5 @@
+#include <qel/filesystem/entry.h>
+#include <qel/filesystem/vfs.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -18,6 +20,7 @@ using system::xam::ContentManager;
 namespace fs = std::filesystem;
 
 int folder_sync_error = 0;
+std::string failing_folders;  // What their paths contain.
 int file_sync_error = 0;
 
 constexpr u32 kCreateAlways = 2;
@@ -126,6 +129,8 @@ TEST_CASE_METHOD(ReplacementFixture,
     return Run("XamContentSetThumbnail", 0, New(Package("slot")), NewText("new picture"), 11, 0);
   };
   CHECK(Create("New") == 0);
+  Write("deleted when it is closed", "save:\\temporary");
+  kernel->file_system()->ResolvePath("save:\\temporary")->set_delete_on_close(true);
   CHECK(set_thumbnail() == 0);
   CHECK(ClosePackage() == 0);
   CHECK(Restart() == kOld);
@@ -199,13 +204,17 @@ TEST_CASE_METHOD(ReplacementFixture, "a save that is open when the program ends 
 
 TEST_CASE_METHOD(ReplacementFixture, "what earlier releases left of a save is put right") {
   const fs::path place = saves / "../Replaced/00000001/slot";
-  game.Write(saves / "slot/data", "half");
-  game.Write(place / "superseded/slot/data", "whole");
+  // Whether the game ended between two files, or with the whole save open.
+  const bool is_cut_off = GENERATE(true, false);
+  game.Write(saves / "slot/data", "new");
+  if (is_cut_off) game.Write(place / "superseded/slot/more", "more");
+  game.Write(place / "superseded/slot/data", "old");
   game.Write(place / "kept/slot/data", "older");
+  fs::create_directories(place / "incomplete");
   content.RecoverReplacedContent();
-  CHECK(Look(game.path()).live == "whole");
+  CHECK(Look(game.path()).live == (is_cut_off ? "old" : "new"));
   CHECK(Look(game.path()).kept == "older");
-  CHECK(ReadAll(place / "kept_latest/slot/data") == "half");
+  CHECK(ReadAll(place / "kept_latest/slot/data") == (is_cut_off ? "new" : "old"));
   CHECK_FALSE(fs::exists(place / "superseded"));
 }
 
@@ -227,6 +236,35 @@ TEST_CASE_METHOD(ReplacementFixture,
     CHECK(ClosePackage("other") == 5);
     CHECK(Look(game.path()).live == "old");
   }
+}
+
+TEST_CASE_METHOD(ReplacementFixture,
+                 "a save is not reported as written while the old one cannot be put back") {
+  CHECK(Create("New") == 0);
+  {
+    const FullDisk full;
+    CHECK(Close(Write("new")));
+  }
+  const fs::path obstacle = saves / "../Replaced/00000001/slot/incomplete";
+  fs::remove(obstacle);
+  std::ofstream(obstacle) << "in the way";
+  CHECK(ClosePackage() == 5);
+  CHECK(Open("save") == 0);
+  fs::remove(obstacle);
+  CHECK(Close(Write("newer")));
+  CHECK(ClosePackage() == 5);
+  CHECK(Look(game.path()) == Saves{"old", "newer", "old picture", "Old"});
+}
+
+TEST_CASE_METHOD(ReplacementFixture, "an old save is not given up before that is on the disk") {
+  CHECK(Create("New") == 0);
+  CHECK(Close(Write("new")));
+  folder_sync_error = EIO;
+  failing_folders = "/Replaced/";
+  CHECK(Run("XamContentFlush", NewText("save"), 0) == 5);
+  folder_sync_error = 0;
+  failing_folders.clear();
+  CHECK(Restart().live == "old");
 }
 
 TEST_CASE_METHOD(ReplacementFixture,
@@ -304,7 +342,10 @@ TEST_CASE_METHOD(ReplacementFixture, "a save whose folder is a relative link com
 extern "C" int fsync(int file) {
   struct stat status;
   const bool is_folder = fstat(file, &status) == 0 && S_ISDIR(status.st_mode);
-  const int error = is_folder ? folder_sync_error : file_sync_error;
+  const auto path = fs::read_symlink("/proc/self/fd/" + std::to_string(file)).string();
+  const int error = !is_folder                       ? file_sync_error
+                    : path.contains(failing_folders) ? folder_sync_error
+                                                     : 0;
   if (error == 0) return static_cast<int>(syscall(SYS_fsync, file));
   errno = error;
   return -1;

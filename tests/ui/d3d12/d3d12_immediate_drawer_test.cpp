@@ -76,4 +76,13 @@ TEST_CASE_METHOD(Fixture, "drawing goes on in a second descriptor heap") {
   CHECK(Finish() == std::vector<u32>{0xFFFF0000, 0xFF00FF00, 0, 0});
 }
 
+TEST_CASE_METHOD(Fixture, "a texture that was deleted before its draw is left out") {
+  auto red = Texture({0xFF0000FF});
+  ImmediateTexture* const deleted = red.get();
+  red.reset();
+  Fill(0, 2, 0xFFFFFFFF, {.texture = deleted});
+  Fill(2, 4, 0xFFFFFFFF, {});
+  CHECK(Finish() == std::vector<u32>{0, 0, 0xFFFFFFFF, 0xFFFFFFFF});
+}
+
 }  // namespace

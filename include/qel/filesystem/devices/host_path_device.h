@@ -26,6 +26,8 @@ class HostPathDevice : public Device {
   // Waits until everything that the guest has changed is on the disk. Not to be called inside the
   // global critical region, which it would block for long.
   [[nodiscard]] bool Sync();
+  // Whether the guest has changed anything since the last call of Sync.
+  bool has_unsynced_changes();
   // Whether the host has ever failed to create, write, resize, rename or sync something.
   bool has_failed_writes() const { return has_failed_writes_; }
 

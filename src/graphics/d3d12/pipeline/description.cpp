@@ -250,8 +250,8 @@ PipelineDescription BuildPipelineDescription(const RegisterFile& regs,
         DescribeRenderTarget(draw.render_target_formats[1 + i],
                              draw.normalized_color_mask >> (4 * i) & 0xF, regs.GetBlendControl(i));
   }
-  if (bound_colors || out.uses_depth_or_stencil())
-    out.sample_count_log2 = static_cast<u32>(samples);
+  // Also without targets, for occlusion queries.
+  out.sample_count_log2 = static_cast<u32>(samples);
   return out;
 }
 

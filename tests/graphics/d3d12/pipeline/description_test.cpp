@@ -69,7 +69,8 @@ TEST_CASE("State without an effect stays out of a description") {
   Draw draw;
   draw.state.bound_render_targets = 1;
   draw.state.render_target_formats[0] = 1;
-  CHECK(draw.Describe() == Words{0, 0, kTriangles | kCounterClockwise | kDepthClip | kAlways});
+  CHECK(draw.Describe() ==
+        Words{0, 0, kTriangles | kCounterClockwise | kDepthClip | 1 << 11 | kAlways});
 
   draw.state.rasterizes = false;
   draw.primitives.host_primitive_type = PrimitiveType::kQuadList;

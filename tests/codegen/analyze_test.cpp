@@ -285,6 +285,20 @@ TEST_CASE("What a function jumps to outside itself shares its registers, what it
   CHECK(context.graph.getFunction(kText + 0x14)->share_registers);
 }
 
+TEST_CASE("A piece shares registers if its function runs on into it, or is given as its parent") {
+  CodegenContext context = Load({
+      .name = "",
+      .text = {kLi, kLi, kBlr, kLi, kBlr, kBlr},
+      .listed = {{0x14, 1}},
+      .functions = "",
+      .configured = {{kText, {.end = kText + 4}}, {kText + 0xC, {.size = 8, .parent = kText}}},
+  });
+  REQUIRE(Analyze(context));
+  CHECK(Describe(context.graph) == "config 0-4, gap_fill 4-C, config C-14, pdata 14-18");
+  CHECK(context.graph.getFunction(kText + 4)->share_registers);
+  CHECK(context.graph.getFunction(kText + 0xC)->share_registers);
+}
+
 TEST_CASE("An analysis finds the functions that exceptions lead to") {
   constexpr u32 kCxxMagic = 0x19930522;
   const std::string with_body = "pdata 8-14, pdata 14-18, discovered 18-1C";

@@ -260,7 +260,6 @@ TEST_CASE("A function lends a part of it the registers that it keeps in locals o
 	PPCRegister r30{};
 	PPCRegister r31{};
 	const auto lend_registers = [&](PPCFunc& part) __attribute__((always_inline)) {
-		const auto outer_cr6 = ctx.cr6;
 		ctx.cr6 = cr6;
 		const auto outer_r29 = ctx.r29;
 		ctx.r29 = r29;
@@ -270,7 +269,6 @@ TEST_CASE("A function lends a part of it the registers that it keeps in locals o
 		ctx.r31 = r31;
 		part(ctx, base);
 		cr6 = ctx.cr6;
-		ctx.cr6 = outer_cr6;
 		r29 = ctx.r29;
 		ctx.r29 = outer_r29;
 		r30 = ctx.r30;

@@ -69,6 +69,7 @@ void AppendModeLocals(std::string& out, const LocalsUsage& locals) {
 struct Local {
   std::string_view type;
   std::string name;
+  bool is_preserved = false;  // By calls.
 };
 
 // The guest registers among the locals.
@@ -77,28 +78,34 @@ std::vector<Local> RegisterLocals(const LocalsUsage& locals) {
   if (locals.ctr) registers.emplace_back("PPCRegister", "ctr");
   if (locals.xer) registers.emplace_back("PPCXERRegister", "xer");
   if (locals.reserved) registers.emplace_back("PPCRegister", "reserved");
-  const auto add_each = [&](const auto& used, std::string_view type, std::string_view file) {
+  const auto add_each = [&](const auto& used, std::string_view type, std::string_view file,
+                            auto is_preserved) {
     for (std::size_t i = 0; i < used.size(); ++i) {
-      if (used[i]) registers.emplace_back(type, fmt::format("{}{}", file, i));
+      if (used[i]) registers.emplace_back(type, fmt::format("{}{}", file, i), is_preserved(i));
     }
   };
-  add_each(locals.cr, "PPCCRRegister", "cr");
-  add_each(locals.r, "PPCRegister", "r");
-  add_each(locals.f, "PPCRegister", "f");
-  add_each(locals.v, "PPCVRegister", "v");
+  const auto is_high = [](std::size_t i) { return i >= 14; };
+  add_each(locals.cr, "PPCCRRegister", "cr", [](std::size_t i) { return i >= 2 && i <= 4; });
+  add_each(locals.r, "PPCRegister", "r", is_high);
+  add_each(locals.f, "PPCRegister", "f", is_high);
+  add_each(locals.v, "PPCVRegister", "v",
+           [](std::size_t i) { return i >= 14 && (i < 32 || i >= 64); });
   return registers;
 }
 
 // A part of the function that is a function of its own looks for the registers in the context,
-// where a caller further up may have its own.
+// where a caller further up may have its own. That caller expects only the preserved ones back, and
+// without any, a jump to the part needs no room on the host's stack: it may be one of a long loop.
 void AppendLending(std::string& out, const std::vector<Local>& registers) {
   out += "\tconst auto lend_registers = [&](PPCFunc& part) __attribute__((always_inline)) {\n";
   for (const Local& local : registers) {
-    Append(out, "\t\tconst auto outer_{0} = ctx.{0};\n\t\tctx.{0} = {0};\n", local.name);
+    if (local.is_preserved) Append(out, "\t\tconst auto outer_{0} = ctx.{0};\n", local.name);
+    Append(out, "\t\tctx.{0} = {0};\n", local.name);
   }
   out += "\t\tpart(ctx, base);\n";
   for (const Local& local : registers) {
-    Append(out, "\t\t{0} = ctx.{0};\n\t\tctx.{0} = outer_{0};\n", local.name);
+    Append(out, "\t\t{0} = ctx.{0};\n", local.name);
+    if (local.is_preserved) Append(out, "\t\tctx.{0} = outer_{0};\n", local.name);
   }
   out += "\t};\n";
 }

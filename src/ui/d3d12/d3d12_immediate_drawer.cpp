@@ -2,6 +2,7 @@
 
 #include <qel/logging.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <cstring>
 

@@ -260,6 +260,10 @@ void ShareRegistersWithPieces(const DecodedImage& image, FunctionGraph& graph) {
       }
     };
     for (const JumpTable& table : node.jump_tables) std::ranges::for_each(table.targets, share);
+    for (const Block& block : node.blocks) {
+      const DecodedInstruction* last = image.findInstruction(block.end() - 4);
+      if (last && (!last->isBranch() || last->isConditionalBranch())) share(block.end());
+    }
     share_jumps(node.tail_calls);
     share_jumps(node.pending_branches);
   }

@@ -142,7 +142,7 @@ void RegisterConfiguredFunctions(CodegenContext& context) {
     FunctionNode* node = context.graph.addFunction(address, size, FunctionAuthority::config);
     // Without a new name an import keeps the name that the runtime defines.
     if (!function.name.empty()) node->setName(function.name);
-    if (function.share_registers) node->share_registers = true;
+    if (function.share_registers || function.parent != 0) node->share_registers = true;
     if (function.parent != 0) context.graph.registerChunk(address, size);
   }
   if (!context.config.functions.empty()) {

@@ -8,6 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <exception>
 #include <stdexcept>
 
 #define STB_IMAGE_WRITE_IMPLEMENTATION
@@ -70,7 +71,13 @@ Process::Process(const std::vector<std::string>& command,
 }
 
 Process::~Process() {
-  if (HasExited()) return;
+  const bool has_exited = HasExited();
+  // A test that fails shows what its programs printed.
+  if (std::uncaught_exceptions() != 0) {
+    fmt::print("Process {} {}:\n{}\n", id_,
+               has_exited ? fmt::format("ended with {}", *status_) : "was running", Output());
+  }
+  if (has_exited) return;
   Signal(SIGKILL);
   ::waitpid(id_, nullptr, 0);
 }

@@ -100,8 +100,7 @@ constinit std::atomic<i64> suspended_before_start{0};
 // Until the runtime sets the console's frequency, the guest's clock runs like the host's.
 [[maybe_unused]] const bool started = [] {
   tick_frequency = Clock::QueryHostTickFrequency();
-  system_time_base = Clock::QueryHostSystemTime();
-  suspended_before_start = Clock::QueryHostSuspendedTime();
+  Clock::set_guest_system_time_base(Clock::QueryHostSystemTime());
   line.Begin(Clock::QueryHostTickCount(), 0);
   return true;
 }();

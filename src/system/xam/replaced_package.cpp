@@ -56,9 +56,8 @@ bool Remove(const fs::path& path) {
   return !error;
 }
 
-// The sizes of a version's files by their paths, which ignore case. The thumbnail is none of them,
-// nor is one that was being written.
-// Nothing if the folder cannot be listed.
+// The sizes of a version's files by their paths, which ignore case, or nothing if the folder cannot
+// be listed. The thumbnail is none of them, nor is one that was being written.
 std::optional<std::map<std::string, std::uintmax_t>> ListVersion(const fs::path& folder) {
   std::map<std::string, std::uintmax_t> sizes;
   std::error_code error, ignored;

@@ -1,6 +1,5 @@
 /* Where a guest program lies. The first 4 KB belong to the header that mkxex writes. What the program defines stays
-   although nothing may refer to it; of the imports only those remain that it uses. They stand last in the code,
-   because from the first of them on nothing else is taken for a function. */
+   although nothing may refer to it; of the imports only those remain that it uses. */
 ENTRY(guest_entry)
 SECTIONS {
   . = guest_base + 0x1000;

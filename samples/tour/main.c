@@ -9,6 +9,7 @@ int guest_main(void) {
   show_classes();
   show_switches();
   show_guards();
+  show_hidden();
   show_title_data();
   return 8;
 }

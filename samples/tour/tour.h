@@ -12,6 +12,7 @@ void show_jumps(void);
 void show_classes(void);
 void show_switches(void);
 void show_guards(void);
+void show_hidden(void);
 void show_title_data(void);
 
 // SAY(format, up to four numbers or texts)

@@ -144,7 +144,7 @@ TEST_CASE("An analysis finds a program's functions and where they end") {
        .listed = {{0, 9}},
        .functions = "pdata 0-30, discovered 24-2C",
        .rdata = {kText + 0x1C, kText + 0x2C, kText + 0x1C}},
-      {.name = "nor does what lies between the parts of a function that is only named",
+      {.name = "nor does what lies between the pieces of a function that is only named",
        .text = {JumpIfEqual(4), kBlr, kLi, kBlr, kBlr, kBlr},
        .listed = {{0x14, 1}},
        .functions = "config 0-14, gap_fill 8-10, pdata 14-18",
@@ -227,8 +227,116 @@ TEST_CASE("A table without bounds does not run on into the next function's") {
                  kBlr,
              },
          .listed = {{0x1C, 3}},
-         .functions = "discovered 0-1C, pdata 1C-28",
+         .functions = "discovered 0-1C, gap_fill 14-18, gap_fill 18-1C, pdata 1C-28",
          .rdata = {kText + 0x14, kText + 0x18, kText + 0x20, kText + 0x24}});
+
+  std::vector<u32> text = {
+      0x3D808201,  // lis r12,-32255
+      0x398C0024,  // addi r12,r12,36
+      0x7C0C18AE,  // lbzx r0,r12,r3
+      0x5400103A,  // slwi r0,r0,2
+      0x3D808201,  // lis r12,-32255
+      0x398C0028,  // addi r12,r12,40
+      0x7D8C0214,  // add r12,r12,r0
+      0x7D8903A6,  // mtctr r12
+      kBctr,
+      0x00020002,  // The cases begin at 0x28 and 0x30.
+      kLi,         // Its first byte would be a case at 0x108.
+      kBlr,       kLi, kBlr,
+  };
+  text.resize(0x108 / 4, kNop);
+  text.insert(text.end(), {kLi, kBlr, kBlr});
+  Check({.name = "in the code, nor into the cases behind it",
+         .text = text,
+         .listed = {{0x110, 1}},
+         .functions = "discovered 0-38, gap_fill 108-110, pdata 110-114"});
+}
+
+TEST_CASE("A function that only a pointer leads to is found behind any other") {
+  constexpr u32 kLisText = 0x3C608201;  // lis r3,-32255
+  constexpr u32 kTrap = 0x7FE00008;
+  // One case sets r4 to 0, the other adds to what it was before the switch.
+  std::vector<u32> before_switch =
+      AfterSwitch({0x38800000, kBlr, 0x38840038, kBlr, JumpIfEqual(2), kBlr, kLi, kBlr});
+  before_switch.insert(before_switch.begin(), 0x3C808201);  // lis r4,-32255
+  const Program kPrograms[] = {
+      {.name = "the code builds its address, with a return in between",
+       .text = {kLisText, JumpIfEqual(2), kBlr, 0x3863001C, kBlr, JumpIfEqual(2), kBlr, kLi, kBlr},
+       .listed = {{0, 5}},
+       .functions = "pdata 0-14, gap_fill 14-24, gap_fill 1C-24"},
+      {.name = "the other side of a branch uses the register for something else",
+       .text = {kLisText, JumpIfEqual(3), kLi, kBlr, 0x38630020, kBlr, JumpIfEqual(2), kBlr, kLi,
+                kBlr},
+       .listed = {{0, 6}},
+       .functions = "pdata 0-18, gap_fill 18-28, gap_fill 20-28"},
+      {.name = "so does another case of a switch",
+       .text = before_switch,
+       .listed = {{0, 12}},
+       .functions = "pdata 0-30, gap_fill 30-40, gap_fill 38-40",
+       .rdata = {kText + 0x20, kText + 0x28, kText + 0x20}},
+      {.name = "it follows a trap",
+       .text = {kTrap, kLi, kBlr, kBlr},
+       .listed = {{0xC, 1}},
+       .functions = "gap_fill 0-4, gap_fill 4-C, pdata C-10",
+       .entry_point = 0xC},
+      {.name = "its address is in the code, in front of it",
+       .text = {JumpIfEqual(3), kBlr, kText + 0xC, kLi, kBlr, kBlr},
+       .listed = {{0x14, 1}},
+       .functions = "gap_fill 0-14, gap_fill C-14, pdata 14-18",
+       .entry_point = 0x14},
+      {.name = "its address is in a table that a switch uses, and others too",
+       .text = AfterSwitch({kBlr, kLi, kBlr, 0x3D808202, 0x398C0000, kBlr}),
+       .listed = {{0x28, 3}},
+       .functions = "discovered 0-28, gap_fill 1C-20, gap_fill 20-28, pdata 28-34",
+       .rdata = {kText + 0x1C, kText + 0x20, kText + 0x1C}},
+  };
+  for (const Program& program : kPrograms) Check(program);
+}
+
+TEST_CASE("Texts and numbers between functions are no functions") {
+  constexpr u32 kLong = 0x6C6F6E67;     // "long"
+  constexpr u32 kMillion = 0x49742400;  // As an instruction, a jump out of the code.
+  const Program kPrograms[] = {
+      {.name = "also if a pointer leads there",
+       .text = {kBlr, kLong, kMillion, kLi, kBlr, kBlr},
+       .listed = {{0, 1}, {0x14, 1}},
+       .functions = "pdata 0-4, gap_fill C-14, pdata 14-18",
+       .rdata = {kText + 4}},
+      {.name = "also if what comes before them seems to jump there",
+       .text = {JumpIfEqual(3), kLi, kBlr, kMillion, kBlr},
+       .listed = {{0x10, 1}},
+       .functions = "pdata 10-14",
+       .entry_point = 0x10},
+      {.name = "unless a function does so",
+       .text = {Jump(1), kMillion, kBlr},
+       .listed = {{0, 1}},
+       .functions = "pdata 0-4, gap_fill 4-8, gap_fill 8-C",
+       .error = Error::kBadProject},
+  };
+  for (const Program& program : kPrograms) Check(program);
+}
+
+TEST_CASE("A case may end in a call that does not return, with data behind it") {
+  CodegenContext context = Load({.text =
+                                     {
+                                         0x3D808202,  // lis r12,-32254
+                                         0x5460103A,  // slwi r0,r3,2
+                                         0x7C0C002E,  // lwzx r0,r12,r0
+                                         0x7C0903A6,  // mtctr r0
+                                         kBctr,
+                                         kLi,
+                                         kBlr,
+                                         kLi,
+                                         Call(2),
+                                         0x49742400,  // As an instruction, a jump out of the code.
+                                         kBlr,
+                                     },
+                                 .listed = {{0, 9}, {0x28, 1}},
+                                 .rdata = {kText + 0x14, kText + 0x1C}});
+  REQUIRE(Analyze(context));
+  const std::vector<JumpTable>& tables = context.graph.getFunction(kText)->jump_tables;
+  REQUIRE(tables.size() == 1);
+  CHECK(tables[0].targets == std::vector<u32>{kText + 0x14, kText + 0x1C});
 }
 
 TEST_CASE("A mask allows a table to go on, but not into the next one") {
@@ -267,8 +375,8 @@ TEST_CASE("A mask allows a table to go on, but not into the next one") {
   const FunctionNode& first = *context.graph.getFunction(kText);
   CHECK(first.jump_tables.at(0).targets ==
         std::vector<u32>{kText + 0x14, kCaseBehindEnd, kText + 0x18, kSharedCase});
-  for (u32 part : {kSharedCase, kCaseBehindEnd}) {
-    CHECK(context.graph.getFunction(part)->share_registers);
+  for (u32 piece : {kSharedCase, kCaseBehindEnd}) {
+    CHECK(context.graph.getFunction(piece)->share_registers);
   }
 }
 

@@ -37,12 +37,16 @@ class LoadedModule : public runtime::Module {
   std::vector<u8> bytes_ = GuestBytes({0x60000000, 0x4E800020});
 };
 
-TEST_CASE("A view copies the sections that lie in the image") {
+TEST_CASE("A view copies the imports, and the sections that lie in the image") {
   auto module = std::make_unique<LoadedModule>();
+  module->AddImport(0x82010004, "xam.xex@3");
   BinaryView original = BinaryView::fromModule(*module);
   module.reset();
   const BinaryView view = std::move(original);
 
+  REQUIRE(view.imports.size() == 1);
+  CHECK(view.imports[0].address == 0x82010004);
+  CHECK(view.imports[0].name == "xam.xex@3");
   REQUIRE(view.sections.size() == 2);
   CHECK(view.entry_point == 0x82010004);
   CHECK(view.readWord(0x82010004) == 0x4E800020);
@@ -52,19 +56,6 @@ TEST_CASE("A view copies the sections that lie in the image") {
   CHECK_FALSE(view.isExecutable(0x82010010));
   CHECK(view.findSectionByName(".rdata") == &view.sections[1]);
   CHECK(view.findSectionByName(".late") == nullptr);
-}
-
-TEST_CASE("A view knows where the imports lie") {
-  LoadedModule module;
-  CHECK(BinaryView::fromModule(module).import_thunk_start == 0);
-
-  module.AddImport(0, "xam.xex@1");
-  module.AddImport(0x82010004, "xam.xex@3");
-  module.AddImport(0x82010002, "xam.xex@2");
-  const BinaryView view = BinaryView::fromModule(module);
-  CHECK(view.imports.size() == 3);
-  CHECK(view.import_thunk_start == 0x82010002);
-  CHECK(view.import_range_end == 0x82010008);
 }
 
 }  // namespace

@@ -189,6 +189,8 @@ TEST_CASE("a configuration that contradicts itself is refused") {
        "qelcrt function 'memset' address 0x00000001 is not 4-byte aligned"},
       {"file_path = 'a'\nfunctions = { 82000002 = { size = 4 } }",
        "Function address 0x82000002 is not 4-byte aligned"},
+      {"file_path = 'a'\n[[midasm_hook]]\naddress = 0x82000006\nname = 'OnScore'",
+       "Hook 'OnScore' address 0x82000006 is not 4-byte aligned"},
       {"file_path = 'a'\nfunctions = { 10 = { size = 0x14 }, 20 = { end = 0x28 } }",
        "Overlapping boundaries: 0x00000010+0x14 overlaps 0x00000020+0x8"},
       {"file_path = 'a'\nqelcrt = { RtlFreeHeap = 4, RtlAllocateHeap = 8 }",
@@ -202,7 +204,7 @@ TEST_CASE("a configuration that contradicts itself is refused") {
     CHECK_FALSE(LoadRecompilerConfigTable(config, toml::parse(toml), "", "a.toml"));
     CHECK(Contains(log.Messages(), message));
   }
-  // Functions may touch, and chunks lie inside others.
+  // Functions may touch, and pieces lie inside others.
   Parse(
       "functions = { 10 = { size = 0x10 }, 20 = { size = 8 }, 14 = { size = 4, parent = 0x10 } }");
 }

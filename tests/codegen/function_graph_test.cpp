@@ -120,7 +120,7 @@ TEST_CASE("Sealing merges blocks that overlap or touch") {
   CHECK(Ranges(node.blocks) == std::vector<std::pair<u32, u32>>{{0x100, 0x18}, {0x200, 4}});
 }
 
-TEST_CASE("Functions inside the funclets of exception information share registers") {
+TEST_CASE("Functions inside the pieces that exception information names share registers") {
   FunctionGraph graph;
   graph.addFunction(0x1000, 0x100, pdata);
   graph.addFunction(0x2000, 0x20, pdata);    // A termination handler,

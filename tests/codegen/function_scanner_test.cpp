@@ -158,6 +158,17 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
        {0x82010100, 0x82018000, 0x82010200, 0x82018004, 0x82018008},
        {0x82010100, 0x82018000, 0x82010200},
        {kCode, 0x82018000}},
+      {"a conversion to a byte, which is no sign of 256 cases",
+       {
+           0x5463063E,  // clrlwi r3,r3,24
+           0x3D808202,  // lis r12,-32254
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82018004, 0x82010300},
+       {0x82010100, 0x82010200},
+       {kCode, 0x82018000}},
       {"a call computes the case number from the masked one",
        {
            0x546307BE,  // clrlwi r3,r3,30

@@ -154,6 +154,21 @@ out_directory_path = "other"
   CHECK(fs::exists(project.root() / "out/module_registry.cpp"));
 }
 
+TEST_CASE("a library that the game cannot load beside its executable does not stop the project") {
+  const Project project;
+  // At 0x92000000, which shows the executable's memory at 0x82000000.
+  project.CopyImage("layout_high.xex", "Game/other.xex");
+  project.SetManifest(R"([entrypoint]
+file_path = "Game/Hello.XEX"
+out_directory_path = "out"
+[[modules]]
+guest_path = "other.xex"
+file_path = "Game/other.xex"
+out_directory_path = "other"
+)");
+  CHECK(project.Run().ends_with("0 unchanged, 0 deleted, 0 up to date"));
+}
+
 TEST_CASE("a project that cannot be recompiled is left alone, with the reason") {
   const std::string entrypoint =
       "[entrypoint]\nfile_path = \"game/hello.xex\"\nout_directory_path = \"out\"\n";

@@ -53,8 +53,6 @@ struct Demo {
     other.entry_point = view.entry_point;
     other.exception_directory_address = view.exception_directory_address;
     other.exception_directory_size = view.exception_directory_size;
-    other.import_thunk_start = view.import_thunk_start;
-    other.import_range_end = view.import_range_end;
     for (const Section& section : view.sections) {
       const auto part = bytes.first(std::min<std::size_t>(bytes.size(), section.size()));
       bytes = bytes.subspan(part.size());

@@ -97,6 +97,29 @@ TEST_CASE_METHOD(LoadedFixture, "threads that load a library at once get one, or
   CHECK(entry_point->calls == "attach ");
 }
 
+TEST_CASE_METHOD(Fixture, "a library calls a function that it imports without a thunk") {
+  mkxex::GuestProgram program = mkxex::MakeProgram(test::ReadLibrary(), {});
+  std::erase_if(program.imports, [&](u32 address) {
+    const u8 kind = program.image[address - program.base];
+    return kind == u8(runtime::xex2_import::Kind::kThunk);
+  });
+  const mkxex::Bytes file = WriteXex(program, {.module_flags = runtime::kXexDll});
+  game.Write("library.xex", {reinterpret_cast<const char*>(file.data()), file.size()});
+  std::vector<u32> thunks;
+  for (int i = 0; i < 2; ++i) {
+    const auto module = kernel->LoadUserModule(kPath, false);
+    REQUIRE(module);
+    for (const u32 slot : program.imports) {
+      const u32 address = *memory.TranslateVirtual<be_u32*>(slot);
+      if (dispatcher.GetFunction(address)) thunks.push_back(address);
+    }
+    kernel->UnloadUserModule(module, false);
+  }
+  REQUIRE(thunks.size() == 2);
+  CHECK(thunks[0] == thunks[1]);
+  CHECK(dispatcher.GetFunction(thunks[0]) == ppc::FindPPCFuncByName("__imp__OutputDebugStringA"));
+}
+
 TEST_CASE_METHOD(Fixture, "a library and its recompiled code must belong together") {
   const test::CapturedLog log;
   struct {

@@ -64,6 +64,8 @@ TEST_CASE_METHOD(Fixture, "an image is the same however it is packed") {
       CHECK(module.entry_point() == 0x84010000);
       CHECK(module.FindSectionByAddress(module.entry_point())->executable);
       CHECK(module.FindSectionByName(".pdata")->address == module.exception_directory_address());
+      // The entry point, guest_main and guest_call: the other two functions have no frame.
+      CHECK(module.exception_directory_size() == 3 * 8);
       // All but what the imports were bound to.
       const u32 slots = module.FindSectionByName(".idata")->address - module.base_address();
       CHECK(std::memcmp(memory.TranslateVirtual(0x84000000), program.image.data(), slots) == 0);
@@ -205,6 +207,17 @@ TEST_CASE_METHOD(Fixture, "no two images share memory") {
   CHECK(first.Unload());
   CHECK_FALSE(first.Unload());
   CHECK((Load(second, file) && second.LoadContinue()));
+  REQUIRE(second.Unload());
+
+  // Something at the other address of the same memory is in the way, too.
+  const u32 other_address = program.base + 0x10000000 + 0x1000;
+  REQUIRE(memory.ReserveForImage(other_address, 0x1000));
+  const test::CapturedLog log;
+  REQUIRE(Load(first, file));
+  CHECK_FALSE(first.LoadContinue());
+  CHECK(log.Messages().back().ends_with("the memory at 84000000 is taken"));
+  memory.LookupHeap(other_address)->Release(other_address);
+  CHECK((Load(first, file) && first.LoadContinue()));
 }
 
 TEST_CASE_METHOD(Fixture, "an update makes the new version of the old one") {

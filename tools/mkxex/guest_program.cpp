@@ -39,6 +39,10 @@ class ElfFile {
     if (section.type == elf_section::kNoData) return {};
     return Part(file_, section.offset, section.size);
   }
+  std::span<const u8> Data(const elf_symbol& symbol) const {
+    const elf_section& section = sections_.at(symbol.section);
+    return Part(Data(section), symbol.value - section.address, symbol.size);
+  }
   std::string_view Name(const elf_section& section) const {
     return Text(Data(sections_.at(header_.name_section)), section.name);
   }
@@ -96,20 +100,25 @@ void PlaceSections(const ElfFile& elf, ImageBuilder& image) {
   }
 }
 
-// The import thunks are at the end of the code.
+// Whether the code calls a function of another module: 0x01LLOOOO and 0x02LLOOOO for ordinal O of
+// library L, `mtctr r11` and `bctr`.
+bool IsThunk(std::span<const u8> code) {
+  const u32 import = ElfFile::Read<be_u32>(code, 0);
+  return import >> 24 == u8(xex2_import::Kind::kThunk) &&
+         ElfFile::Read<be_u32>(code, 4) == import + 0x01000000 &&
+         ElfFile::Read<be_u32>(code, 8) == 0x7D6903A6 &&
+         ElfFile::Read<be_u32>(code, 12) == 0x4E800420;
+}
+
 std::vector<u32> FindThunks(const ElfFile& elf) {
   std::vector<u32> thunks;
-  const elf_section* code = elf.Find(".text");
-  if (!code) throw std::runtime_error("the program has no section .text");
-  const std::span<const u8> data = elf.Data(*code);
-  for (u32 end = data.size(); end >= xex2_import::kThunkSize; end -= xex2_import::kThunkSize) {
-    constexpr u32 kMoveToCounter = 0x7D6903A6;  // mtctr r11, which no function ends with
-    const u32 start = end - xex2_import::kThunkSize;
-    if (ElfFile::Read<be_u32>(data, start + 8) != kMoveToCounter) break;
-    if (ElfFile::Read<xex2_import>(data, start).kind != xex2_import::Kind::kThunk) break;
-    thunks.push_back(code->address + start);
+  for (const elf_section& section : elf.sections()) {
+    if (!(section.flags & elf_section::kExecute)) continue;
+    const std::span<const u8> code = elf.Data(section);
+    for (u32 offset = 0; offset + xex2_import::kThunkSize <= code.size(); offset += 4) {
+      if (IsThunk(code.subspan(offset))) thunks.push_back(section.address + offset);
+    }
   }
-  std::ranges::reverse(thunks);
   return thunks;
 }
 
@@ -135,20 +144,30 @@ std::map<u32, u32> ReadGuardedFunctions(const ElfFile& elf) {
   return prologs;
 }
 
-// Functions by address, from the symbols.
-Bytes MakeFunctionTable(const ElfFile& elf, const std::vector<u32>& thunks) {
+// Whether the console must know how to unwind a function: it has a frame (`stwu r1`), or keeps the
+// link register elsewhere (`mflr`).
+bool NeedsUnwinding(std::span<const u8> code) {
+  for (u32 offset = 0; offset + 4 <= code.size(); offset += 4) {
+    const u32 word = ElfFile::Read<be_u32>(code, offset);
+    if (word >> 16 == 0x9421 || (word & 0xFC1FFFFF) == 0x7C0802A6) return true;
+  }
+  return false;
+}
+
+// The functions that the console's linker would list, from the symbols.
+Bytes MakeFunctionTable(const ElfFile& elf) {
+  const std::map<u32, u32> guarded = ReadGuardedFunctions(elf);
   std::map<u32, u32> sizes;
   for (const elf_section& section : elf.sections()) {
     if (section.type != elf_section::kSymbols) continue;
     for (u32 offset = 0; offset < section.size; offset += sizeof(elf_symbol)) {
       const auto symbol = ElfFile::Read<elf_symbol>(elf.Data(section), offset);
       if ((symbol.info & 0xF) != elf_symbol::kFunction || symbol.size == 0) continue;
-      if (!thunks.empty() && symbol.value >= thunks.front()) continue;
+      if (!guarded.contains(symbol.value) && !NeedsUnwinding(elf.Data(symbol))) continue;
       u32& size = sizes[symbol.value];
       size = std::max<u32>(size, symbol.size);
     }
   }
-  const std::map<u32, u32> guarded = ReadGuardedFunctions(elf);
   Bytes table;
   for (const auto& [address, size] : sizes) {
     constexpr u32 kThirtyTwoBit = 1u << 30;
@@ -275,7 +294,7 @@ GuestProgram MakeProgram(std::span<const u8> file, const std::vector<ResourceFil
     function_table = section->address;
     function_table_size = section->size;
   } else {
-    const Bytes table = MakeFunctionTable(elf, program.imports);
+    const Bytes table = MakeFunctionTable(elf);
     function_table = image.Append(".pdata", table);
     function_table_size = table.size();
   }

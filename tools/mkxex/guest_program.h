@@ -21,7 +21,7 @@ struct ResourceFile {
 struct GuestProgram {
   u32 base = 0;
   u32 entry_point = 0;
-  Bytes image;  // whole units of 64 KB
+  Bytes image;  // whole pages of the memory that it is made for
 
   std::vector<u32> imports;  // addresses, each of a xex2_import
   std::vector<runtime::xex2_opt_resource_info::Entry> resources;
@@ -32,7 +32,8 @@ struct GuestProgram {
 
 // Converts a linked ELF file. Sections keep their addresses, so the linker must leave 4 KB at the
 // start for the program header. It adds:
-//   .pdata   the function table, unless the program contains one
+//   .pdata   the function table, unless the program contains one; as on the console, it lists only
+//            functions that need unwinding
 //   .edata   the exports, from the records of GUEST_EXPORT
 // and a section for each resource, including those that the program contains in `.resource.NAME`.
 // The section .guarded lists the functions with exception handlers: the address of each, and the

@@ -13,7 +13,9 @@ namespace {
 using namespace runtime;
 
 constexpr u32 kPageSize = 0x1000;
-constexpr u32 kImageUnit = 0x10000;
+// The console has large pages for images below this address.
+constexpr u32 kSmallPageImages = 0x90000000;
+constexpr u32 kLargePageSize = 0x10000;
 // Constant, so that equal sources produce equal images.
 constexpr u32 kTimeStamp = 1704067200;  // 2024-01-01
 
@@ -47,7 +49,7 @@ u32 ImageBuilder::Append(std::string_view name, std::span<const u8> data) {
 
 std::vector<u8> ImageBuilder::Finish(u32 entry_point, u32 function_table,
                                      u32 function_table_size) && {
-  image_.resize(round_up(image_.size(), kImageUnit));
+  image_.resize(round_up(image_.size(), base_ < kSmallPageImages ? kLargePageSize : kPageSize));
 
   struct {
     pe_dos_header dos;

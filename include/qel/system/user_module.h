@@ -69,6 +69,7 @@ class UserModule : public XModule {
  private:
   [[nodiscard]] X_STATUS LoadXexContinue();
   X_STATUS ApplyPatch();
+  void BindFunctionSlots();
 
   std::string name_;
   std::string path_;

@@ -67,6 +67,15 @@ class XexModule final : public Module {
   }
   static bool GetOptHeader(const xex2_header* header, xex2_header_keys key, void** out);
 
+  // The slot of a function that the image imports without a thunk of its own. It needs an address
+  // at which the function can be called.
+  struct FunctionSlot {
+    std::string library;
+    u16 ordinal;
+    be_u32* slot;
+  };
+  std::span<const FunctionSlot> function_slots() const { return function_slots_; }
+
   // The other titles whose saved data this one may use.
   std::vector<u32> opt_alternate_title_ids() const;
   // When the program was linked, in seconds since 1970.
@@ -106,6 +115,7 @@ class XexModule final : public Module {
 
   bool loaded_ = false;
   std::span<u8> image_;  // in guest memory
+  std::vector<FunctionSlot> function_slots_;
   u32 exception_directory_rva_ = 0;
   u32 exception_directory_size_ = 0;
   u32 pe_time_stamp_ = 0;

@@ -120,6 +120,11 @@ class Memory {
                                       u32 virtual_address, u32 length, bool is_write,
                                       bool unwatch_exact_range, bool unprotect = true);
 
+  // Reserves memory for an image, or for the function table behind one. False when it is taken,
+  // also by an image at the other address of the same memory: 0x90000000 shows what is at
+  // 0x80000000.
+  [[nodiscard]] bool ReserveForImage(u32 address, u32 size);
+
   // The dispatch table of generated code, placed after each module's image.
   [[nodiscard]] bool InitializeFunctionTable(u32 code_base, u32 code_size, u32 image_base,
                                              u32 image_size);
@@ -160,6 +165,8 @@ class Memory {
   void UnmapViews();
   void InitializeHeaps();
   [[nodiscard]] bool AllocateConsoleMemory();
+
+  bool IsFreeForImage(u32 address, u32 size) const;
 
   static u32 HostToGuestVirtualThunk(const void* context, const void* host_address);
   static bool AccessViolationCallbackThunk(std::unique_lock<std::recursive_mutex> global_lock,

@@ -27,21 +27,6 @@ void BinaryView::copyImports(const runtime::Module& module) {
   for (const runtime::BinarySymbol& symbol : module.binary_symbols()) {
     if (symbol.type != runtime::BinarySymbol::Type::kUndefined) continue;
     imports.push_back({symbol.address, symbol.name});
-    if (symbol.address != 0 && (import_thunk_start == 0 || symbol.address < import_thunk_start)) {
-      import_thunk_start = symbol.address;
-    }
-  }
-  if (import_thunk_start != 0) {
-    QEL_LOG_DEBUG(log::codegen, "BinaryView: import thunk table starts at 0x{:08X}",
-                  import_thunk_start);
-    for (const runtime::BinarySection& section : module.binary_sections()) {
-      if (import_thunk_start - section.address >= section.size) continue;
-      import_range_end = section.address + section.size;
-      QEL_LOG_DEBUG(log::codegen,
-                    "BinaryView: import/export range ends at 0x{:08X} (end of {} section)",
-                    import_range_end, section.name);
-      break;
-    }
   }
   QEL_LOG_DEBUG(log::codegen, "BinaryView: copied {} import symbols", imports.size());
 }

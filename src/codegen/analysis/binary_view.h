@@ -46,10 +46,6 @@ class BinaryView {
   const u8* readBytes(u32 address, std::size_t count) const;
   std::optional<u32> readWord(u32 address) const;
   bool isExecutable(u32 address) const;
-  // Whether the address is in the range of the import thunks.
-  bool isImportThunk(u32 address) const {
-    return import_thunk_start <= address && address < import_range_end;
-  }
   const Section* findSectionContaining(u32 address) const;
   const Section* findSectionByName(std::string_view name) const;
 
@@ -61,9 +57,6 @@ class BinaryView {
   u32 exception_directory_address = 0;
   u32 exception_directory_size = 0;
   u32 export_table_address = 0;
-  // Call targets from the first import thunk to the end of its section are imports, not functions.
-  u32 import_thunk_start = 0;
-  u32 import_range_end = 0;
 
  private:
   void copyImports(const runtime::Module& module);

@@ -13,8 +13,8 @@
 namespace qel::codegen {
 namespace {
 
-// The funclets that the exception information refers to. Not all of them need to be functions.
-std::vector<u32> FuncletAddresses(const ExceptionInfo& info) {
+// The pieces that the exception information refers to. Not all of them need to be functions.
+std::vector<u32> PieceAddresses(const ExceptionInfo& info) {
   std::vector<u32> addresses;
   if (const auto* seh = std::get_if<SehInfo>(&info)) {
     for (const SehScope& scope : seh->scopes) {
@@ -231,15 +231,15 @@ std::size_t FunctionGraph::sealAllReady() {
 }
 
 std::size_t FunctionGraph::markFunclets() {
-  std::set<u32> funclets;
+  std::set<u32> pieces;
   for (const auto& [address, node] : functions_) {
-    for (u32 funclet : FuncletAddresses(node.exception_info)) funclets.insert(funclet);
+    for (u32 piece : PieceAddresses(node.exception_info)) pieces.insert(piece);
   }
-  // Functions that start inside a funclet belong to it.
+  // Functions that start inside a piece belong to it.
   std::size_t marked = 0;
   u32 covered_end = 0;
   for (auto& [address, node] : functions_) {
-    if (funclets.contains(address)) covered_end = std::max(covered_end, address + node.size);
+    if (pieces.contains(address)) covered_end = std::max(covered_end, address + node.size);
     if (address >= covered_end || node.share_registers) continue;
     node.share_registers = true;
     ++marked;

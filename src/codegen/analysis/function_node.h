@@ -98,7 +98,7 @@ struct FunctionNode {
   FunctionAuthority authority;
   FunctionState state = FunctionState::kRegistered;
   bool has_exception_handler = false;
-  // Works on another function's registers: an exception funclet, a shared part or an outside case.
+  // Works on another function's registers: a piece for exceptions, a shared end or an outside case.
   bool share_registers = false;
   std::vector<Block> blocks;
   std::vector<const DecodedInstruction*>

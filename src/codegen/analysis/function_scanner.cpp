@@ -10,21 +10,13 @@
 
 #include "codegen/analysis/binary_view.h"
 #include "codegen/config/limits.h"
-#include "codegen/instructions/decoded_instruction.h"
+#include "codegen/instructions/instruction_fields.h"
 #include "codegen/log.h"
 
 namespace qel::codegen {
 namespace {
 
 using enum InstructionId;
-
-u32 Rt(const DecodedInstruction& insn) { return insn.word >> 21 & 31; }
-u32 Ra(const DecodedInstruction& insn) { return insn.word >> 16 & 31; }
-u32 Rb(const DecodedInstruction& insn) { return insn.word >> 11 & 31; }
-u32 Immediate(const DecodedInstruction& insn) { return insn.word & 0xFFFF; }
-u32 SignedImmediate(const DecodedInstruction& insn) {
-  return static_cast<u32>(static_cast<i16>(Immediate(insn)));
-}
 
 u32 MaskBegin(const DecodedInstruction& rlwinm) { return rlwinm.word >> 6 & 31; }
 u32 MaskEnd(const DecodedInstruction& rlwinm) { return rlwinm.word >> 1 & 31; }
@@ -42,28 +34,9 @@ constexpr u32 kMinMaskBegin = 24;
 TableLength LengthByMask(u32 mask_begin) {
   if (mask_begin < kMinMaskBegin) return {};
   const u32 count = 1u << (32 - mask_begin);
+  // This one only converts to a byte, which tells little about the cases.
+  if (mask_begin == kMinMaskBegin) return {.limit = count};
   return {.expected = count, .limit = count};
-}
-
-// Whether the instruction sets the general-purpose register. A call may set all that a function
-// need not preserve.
-bool Sets(const DecodedInstruction& insn, u32 number) {
-  if (insn.InBranchIdSet()) return number == 0 || (number >= 3 && number <= 12);
-  const auto is_among = [&](InstructionId first, InstructionId last) {
-    return first <= insn.id && insn.id <= last;
-  };
-  if (is_among(kLbz, kLdx) || is_among(kAdd, kNeg) || is_among(kMulli, kDivwu) ||
-      is_among(kLi, kLis) || insn.id == kMfspr || insn.id == kMfcr || insn.id == kMfctr) {
-    return Rt(insn) == number;
-  }
-  const u32 primary = insn.word >> 26;
-  const bool is_other_rotate = insn.id == kNone && (primary == 20 || primary == 30);
-  return (is_among(kOri, kAndis) || is_among(kAnd, kExtsh) || insn.id == kMr || is_other_rotate) &&
-         Ra(insn) == number;
-}
-
-bool IsUnconditionalJump(const DecodedInstruction& insn) {
-  return insn.isBranch() && !insn.InBranchIdSet() && !insn.isConditionalBranch();
 }
 
 // Why the code before an instruction belongs to another function; empty when it need not.
@@ -161,7 +134,7 @@ class CodeBefore {
   static bool Changes(const DecodedInstruction& insn, u32 number) {
     // What is loaded back from the stack belongs to the caller: the function returns there.
     const bool is_restored = (insn.id == kLwz || insn.id == kLd) && Ra(insn) == 1;
-    return Sets(insn, number) && !is_restored;
+    return insn.sets(number) && !is_restored;
   }
 
   // Like Find, but control does not fall through an unconditional jump: the search continues at the
@@ -172,7 +145,7 @@ class CodeBefore {
     if (!is_start_known_) return Find(address, matches);
     while (true) {
       const auto stop = Find(address, [&](const DecodedInstruction& insn) {
-        return matches(insn) || IsUnconditionalJump(insn);
+        return matches(insn) || insn.isUnconditionalJump();
       });
       if (!stop || matches(*stop)) return stop;
       auto source = Find(stop->address + 4, [&](const DecodedInstruction& insn) {
@@ -181,7 +154,7 @@ class CodeBefore {
       });
       if (!source) {
         source = Find(stop->address + 4, [](const DecodedInstruction& insn) {
-          return insn.id == kBcctr && IsUnconditionalJump(insn);
+          return insn.id == kBcctr && insn.isUnconditionalJump();
         });
       }
       if (!source) return Find(stop->address, matches);
@@ -338,7 +311,7 @@ TableLength TablePattern::FindBounds(u32 address, u32 index) const {
     if (insn.address < limit || insn.word == 0 || insn.InBranchIdSet()) return true;
     // The case number is loaded from another table, whose length is compared before.
     if ((insn.id == kLbzx || insn.id == kLhzx) && Rt(insn) == index) return true;
-    if (IsUnconditionalJump(insn)) return !IsSkipped(insn);
+    if (insn.isUnconditionalJump()) return !IsSkipped(insn);
     if (insn.id >= kBc && insn.id <= kBclrl) {
       if (Ra(insn) % 4 != 1) {
         tested_otherwise |= 1u << Ra(insn) / 4;
@@ -372,7 +345,7 @@ TableLength TablePattern::FindBounds(u32 address, u32 index) const {
       if (guards_switch && length.expected == 0) {
         length = {.expected = cases, .limit = std::max(cases, length.limit)};
       }
-    } else if (Sets(insn, index)) {
+    } else if (insn.sets(index)) {
       const bool is_mask = insn.id == kRlwinm && MaskEnd(insn) == 31;
       if (is_mask && MaskBegin(insn) >= kMinMaskBegin) {
         length = LengthByMask(MaskBegin(insn));
@@ -403,6 +376,19 @@ u32 ReadEntry(const u8* bytes, u32 size) {
   }
 }
 
+// Whether the code from `address` to `end` branches out of the code before it stops: then it is
+// data.
+bool LeadsOutOfCode(const BinaryView& view, u32 address, u32 end) {
+  for (; address < end; address += 4) {
+    const std::optional<u32> word = view.readWord(address);
+    if (!word) return false;
+    const DecodedInstruction insn = DecodeInstruction(address, *word);
+    if (insn.branch_target && !view.isExecutable(*insn.branch_target)) return true;
+    if (insn.endsCode() || insn.isUnconditionalJump()) return false;
+  }
+  return false;
+}
+
 // Reads the table's entries. Those that can only be decided when all tables are known are stored in
 // outside_targets.
 void ReadTargets(const BinaryView& view, const TablePattern& pattern, CodeRegion function,
@@ -416,7 +402,9 @@ void ReadTargets(const BinaryView& view, const TablePattern& pattern, CodeRegion
                 "base=0x{:08X} type={}",
                 table.bctr_address, length.limit, table.table_address, pattern.Target(0),
                 pattern.type());
-  while (targets.size() < length.limit) {
+  // In the code, the cases follow their table.
+  u32 end = 0xFFFFFFFF;
+  while (targets.size() < length.limit && table.entry_address(targets.size()) < end) {
     const u32 address = table.entry_address(targets.size());
     const u8* bytes = view.readBytes(address, size);
     if (!bytes) {
@@ -446,9 +434,11 @@ void ReadTargets(const BinaryView& view, const TablePattern& pattern, CodeRegion
     }
     if (is_padding || (!executable && size != 4) || is_impossible) {
       targets.push_back(0);  // Keeps the later cases at their numbers.
-    } else if (executable && (is_inside || targets.size() < length.expected)) {
+    } else if (executable && (targets.size() < length.expected ||
+                              (is_inside && !LeadsOutOfCode(view, target, function.end)))) {
       targets.push_back(target);
       if (is_inside) sure_count = targets.size();
+      if (target > table.table_address) end = std::min(end, target);
     } else {
       QEL_LOG_TRACE(log::codegen,
                     "detectJumpTable: bctr=0x{:08X} entry[{}] target=0x{:08X} invalid (region "
@@ -457,6 +447,7 @@ void ReadTargets(const BinaryView& view, const TablePattern& pattern, CodeRegion
       break;
     }
   }
+  table.is_length_compared = length.is_exact;
   if (length.is_exact) return;
   table.outside_targets.assign(targets.begin() + sure_count, targets.end());
   targets.resize(sure_count);
@@ -488,7 +479,8 @@ std::optional<JumpTable> FunctionScanner::detect_jump_table(u32 bctr_address,
   JumpTable table{.bctr_address = bctr_address,
                   .table_address = pattern.table_address(),
                   .index_register = JumpTable::kNoIndexRegister,
-                  .entry_size = static_cast<u8>(pattern.entry_size())};
+                  .entry_size = static_cast<u8>(pattern.entry_size()),
+                  .base_address = pattern.Target(0)};
   ReadTargets(view_, pattern, function, table);
   const auto count = [](const std::vector<u32>& targets) {
     return std::ranges::count_if(targets, [](u32 target) { return target != 0; });

@@ -13,12 +13,12 @@
 
 namespace qel::codegen {
 
-// A function, or a chunk of one, that the configuration declares.
+// A function, or a piece of one, that the configuration declares.
 struct FunctionConfig {
   u32 size = 0;  // In bytes; 0 when `end` is set instead.
   u32 end = 0;   // Exclusive.
   std::string name;
-  u32 parent = 0;  // Start of the function that this is a chunk of; 0 for a function of its own.
+  u32 parent = 0;  // Start of the function that this is a piece of; 0 for a function of its own.
   bool share_registers = false;
 
   // In bytes, for the function's own address.
@@ -65,9 +65,11 @@ struct RecompilerConfig {
 
   bool generate_exception_handlers = false;
 
-  u32 max_jump_extension = 0x10000;
   u32 data_region_threshold = 16;  // So many zero or all-ones words in a row are data.
+  // These two are read and have no effect.
+  u32 max_jump_extension = 0x10000;
   u32 large_function_threshold = 0x100000;
+
   std::optional<bool> is_dll;
 
   // Facts about the guest code, by guest address unless noted.
@@ -76,9 +78,8 @@ struct RecompilerConfig {
   std::unordered_map<u32, MidAsmHook> midasm_hooks;
   u32 longjmp_address = 0;
   u32 setjmp_address = 0;
-  std::unordered_map<std::string, u32> qelcrt;  // C-runtime routines to replace, by name.
-  std::unordered_map<u32, u32>
-      invalid_instructions;  // Sizes of data found in code, by its first word.
+  std::unordered_map<std::string, u32> qelcrt;        // C-runtime routines to replace, by name.
+  std::unordered_map<u32, u32> invalid_instructions;  // Sizes of data inside code.
   std::unordered_set<u32> indirect_calls;
   std::vector<u32> exception_handler_funcs;
 };

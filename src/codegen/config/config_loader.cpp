@@ -87,10 +87,10 @@ bool Loader::ApplyTable(const toml::table& table, const std::filesystem::path& f
 // Completes a load. `place` is the configuration's position, for messages.
 bool FinalizeConfig(RecompilerConfig& config, std::string_view place) {
   if (!config.functions.empty()) {
-    const auto chunks =
+    const auto pieces =
         std::ranges::count_if(config.functions, [](const auto& f) { return f.second.parent != 0; });
     QEL_LOG_TRACE(log::codegen, "Loaded {} function configs ({} standalone, {} chunks)",
-                  config.functions.size(), config.functions.size() - chunks, chunks);
+                  config.functions.size(), config.functions.size() - pieces, pieces);
   }
   std::vector<u32>& handlers = config.exception_handler_funcs;
   std::ranges::sort(handlers);
@@ -111,7 +111,7 @@ bool FinalizeConfig(RecompilerConfig& config, std::string_view place) {
 
 bool IsAligned(u32 address) { return address % 4 == 0; }
 
-// Chunks are inside other functions, so only functions without a parent are compared.
+// Pieces are inside other functions, so only functions without a parent are compared.
 void CheckOverlaps(const RecompilerConfig& config, std::vector<std::string>& errors) {
   u32 previous = 0;
   u32 previous_size = 0;
@@ -169,6 +169,12 @@ ConfigValidation ValidateConfig(const RecompilerConfig& config) {
     if (IsAligned(address)) continue;
     result.errors.push_back(
         fmt::format("Function address 0x{:08X} is not 4-byte aligned", address));
+  }
+  for (const auto& [address, hook] :
+       std::map(config.midasm_hooks.begin(), config.midasm_hooks.end())) {
+    if (IsAligned(address)) continue;
+    result.errors.push_back(
+        fmt::format("Hook '{}' address 0x{:08X} is not 4-byte aligned", hook.name, address));
   }
   CheckOverlaps(config, result.errors);
   CheckHeapFunctions(config, result.errors);

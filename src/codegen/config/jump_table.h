@@ -16,7 +16,11 @@ struct JumpTable {
   // The register that holds the case number. Only the configuration sets it: the analysis could
   // guess wrong, so a detected table's case is selected by the address in the count register.
   u8 index_register = 0;
-  u8 entry_size = 0;         // In bytes; 0 like the table's address.
+  u8 entry_size = 0;     // In bytes; 0 like the table's address.
+  u32 base_address = 0;  // What the entries are added to, if they are offsets.
+  // Whether the code compares the case number with the table's length. Without that, the entries
+  // may be functions, and the last of them something else.
+  bool is_length_compared = false;
   std::vector<u32> targets;  // By case number; 0 marks an entry without a target.
   // For a table of unknown length: the entries after `targets`, which all lead out of the function.
   // They belong to the table up to the start of the next one.

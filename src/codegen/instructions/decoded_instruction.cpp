@@ -9,6 +9,7 @@ using enum InstructionId;
 
 constexpr u32 kReturnWord = 0x4E800020;  // blr
 constexpr u32 kNopWord = 0x60000000;
+constexpr u32 kTrapWord = 0x7FE00008;
 
 constexpr u32 RegisterField(u32 word, int low_bit) { return word >> low_bit & 31; }
 
@@ -79,6 +80,33 @@ bool DecodedInstruction::isConditionalBranch() const {
   constexpr u32 kAlways = 20;
   if (id >= kBc && id <= kBcla) return true;
   return id >= kBclr && id <= kBcctrl && RegisterField(word, 21) != kAlways;
+}
+
+bool DecodedInstruction::isUnconditionalJump() const {
+  return isBranch() && !InBranchIdSet() && !isConditionalBranch();
+}
+
+bool DecodedInstruction::endsCode() const {
+  return word == kTrapWord || word == 0 || word == 0xFFFFFFFF;
+}
+
+bool DecodedInstruction::runsOn() const {
+  return !endsCode() && (!isBranch() || (isConditionalBranch() && !InBranchIdSet()));
+}
+
+bool DecodedInstruction::sets(u32 number) const {
+  if (InBranchIdSet()) return number == 0 || (number >= 3 && number <= 12);
+  const auto is_among = [this](InstructionId first, InstructionId last) {
+    return first <= id && id <= last;
+  };
+  if (is_among(kLbz, kLdx) || is_among(kAdd, kNeg) || is_among(kMulli, kDivwu) ||
+      is_among(kLi, kLis) || id == kMfspr || id == kMfcr || id == kMfctr) {
+    return RegisterField(word, 21) == number;
+  }
+  const u32 primary = word >> 26;
+  const bool is_other_rotate = id == kNone && (primary == 20 || primary == 30);
+  return (is_among(kOri, kAndis) || is_among(kAnd, kExtsh) || id == kMr || is_other_rotate) &&
+         RegisterField(word, 16) == number;
 }
 
 InstructionSummary SummarizeInstruction(const DecodedInstruction& insn) {

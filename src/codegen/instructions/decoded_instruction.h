@@ -32,6 +32,16 @@ struct DecodedInstruction {
   bool isReturn() const;
   // Every B-form branch counts as conditional, also one that is encoded to be always taken.
   bool isConditionalBranch() const;
+  // A branch that is always taken and sets no link register.
+  bool isUnconditionalJump() const;
+  // Whether execution never passes this word, so that data may follow: `trap`, zeros or ones.
+  bool endsCode() const;
+  // Whether a function that ends here goes on into the next one. A call at the very end does not
+  // return.
+  bool runsOn() const;
+  // Whether the instruction sets the general-purpose register. A call may set all that a function
+  // need not preserve.
+  bool sets(u32 number) const;
 };
 
 DecodedInstruction DecodeInstruction(u32 address, u32 word);

@@ -235,8 +235,13 @@ std::expected<LoadedModules, Error> LoadModules(const ManifestConfig& manifest,
     context.is_dll = target.config.is_dll.value_or(is_library);
     context.has_dll_modules = !manifest.modules.empty();
     loaded.files.push_back((*images)[i].file);
-    // The next library may use the same address range. Overlaps are checked later.
-    if (is_library) kernel.UnloadUserModule(module, false);
+    // The context has a copy, and a library that the game never loads beside this image may need
+    // the same memory.
+    if (is_library) {
+      kernel.UnloadUserModule(module, false);
+    } else {
+      module->Unload();
+    }
   }
   return loaded;
 }

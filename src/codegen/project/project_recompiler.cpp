@@ -141,7 +141,8 @@ std::expected<void, Error> AnalyzeModule(ModuleJob& job,
   return result;
 }
 
-std::expected<void, Error> CheckOverlaps(std::span<const ModuleJob> jobs) {
+std::expected<void, Error> CheckOverlaps(std::span<const ModuleJob> jobs,
+                                         const fs::path& manifest) {
   const auto start = [](const ModuleJob& job) { return job.context.binary_view->base_address; };
   const auto end = [&](const ModuleJob& job) {
     return u64{start(job)} + job.context.binary_view->image_size;
@@ -149,6 +150,10 @@ std::expected<void, Error> CheckOverlaps(std::span<const ModuleJob> jobs) {
   for (std::size_t i = 0; i < jobs.size(); ++i) {
     for (std::size_t j = i + 1; j < jobs.size(); ++j) {
       if (start(jobs[i]) >= end(jobs[j]) || start(jobs[j]) >= end(jobs[i])) continue;
+      QEL_LOG_ERROR(log::codegen,
+                    "A project cannot have two modules in the same place. To go on without '{}', "
+                    "remove its [[modules]] entry from {}",
+                    jobs[j].target.name, path_to_utf8(manifest));
       return Fail(Error::kBadProject, "Module '{}' [{:08X}, {:08X}) overlaps '{}' [{:08X}, {:08X})",
                   jobs[i].target.name, start(jobs[i]), end(jobs[i]), jobs[j].target.name,
                   start(jobs[j]), end(jobs[j]));
@@ -240,7 +245,7 @@ std::expected<void, Error> ProjectRecompiler::Run(const Options& options) {
   auto result = ForEachOutdated(jobs, options.progress,
                                 [&](ModuleJob& job) { return AnalyzeModule(job, options); });
   if (!result) return result;
-  if (result = CheckOverlaps(jobs); !result) return result;
+  if (result = CheckOverlaps(jobs, manifest_.manifest_path); !result) return result;
   result = ForEachOutdated(jobs, options.progress,
                            [&](ModuleJob& job) { return WriteModule(job, options, changes_); });
   if (!result) return result;

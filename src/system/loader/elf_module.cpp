@@ -57,9 +57,8 @@ bool ElfModule::Load(std::string_view name, std::string_view path, const void* d
   BaseHeap* heap = segments.empty() ? nullptr : memory_->LookupHeap(u32(start));
   if (!heap || end - start > kLargestProgram) return fail("no program can lie where it wants to");
   start -= start % heap->page_size();
-  // Only a reservation of its own finds out that something else is there.
   const u32 program_size = u32(end - start);
-  if (!heap->AllocFixed(u32(start), program_size, 0, kMemoryAllocationReserve, kAccess)) {
+  if (!memory_->ReserveForImage(u32(start), program_size)) {
     return fail("its memory is taken");
   }
   base_address_ = u32(start);

@@ -8,6 +8,7 @@
 #include <qel/system/elf_module.h>
 #include <qel/system/function_dispatcher.h>
 #include <qel/system/guest_records.h>
+#include <qel/system/kernel_module.h>
 #include <qel/system/kernel_state.h>
 #include <qel/system/user_module.h>
 #include <qel/system/xex_module.h>
@@ -139,6 +140,7 @@ X_STATUS UserModule::ApplyPatch() {
 
 X_STATUS UserModule::LoadXexContinue() {
   if (!xex_ || !xex_->LoadContinue()) return status::kUnsuccessful;
+  BindFunctionSlots();
   const runtime::xex2_header* header = xex_->xex_header();
   guest_xex_header_ = memory()->SystemHeapAlloc(header->header_size);
   if (!guest_xex_header_) return status::kNoMemory;
@@ -155,6 +157,16 @@ X_STATUS UserModule::LoadXexContinue() {
   record->entry_point = entry_point_;
   record->xex_header = guest_xex_header_;
   return status::kSuccess;
+}
+
+void UserModule::BindFunctionSlots() {
+  // The recompiler only reads images, and has no functions.
+  if (!memory()->HasAnyFunctionTable()) return;
+  for (const auto& [library, ordinal, slot] : xex_->function_slots()) {
+    const object_ref<KernelModule> exporter = kernel_state()->GetKernelModule(library);
+    // The thunk is one of the executable's, because a library has no function table yet.
+    if (exporter) *slot = exporter->GetProcAddressByOrdinal(ordinal, 0);
+  }
 }
 
 X_STATUS UserModule::Unload() {

@@ -150,8 +150,7 @@ bool XexModule::PlaceImage() {
   if (!heap || heap->heap_type() != HeapType::kImage) {
     return Fail(fmt::format("no image can lie at {:08X}", base_address()));
   }
-  // Only a reservation of its own finds out that something else is there.
-  if (!heap->AllocFixed(base_address(), image_size(), 0, kMemoryAllocationReserve, kAccess)) {
+  if (!memory_->ReserveForImage(base_address(), image_size())) {
     return Fail(fmt::format("the memory at {:08X} is taken", base_address()));
   }
   loaded_ = true;
@@ -172,6 +171,7 @@ bool XexModule::Unload() {
   image_ = {};
   sections_.clear();
   symbols_.clear();
+  function_slots_.clear();
   return true;
 }
 
@@ -247,10 +247,14 @@ void XexModule::SetupLibrary(std::string_view library, std::span<const be_u32> i
       slots.emplace_back(import->ordinal, memory_->TranslateVirtual<be_u32*>(address));
     }
   }
+  const ExportResolver& exports = *dispatcher_->export_resolver();
   for (const auto& [ordinal, slot] : slots) {
     // A function has a slot as well, for calls through a pointer.
     if (const auto thunk = thunks.find(ordinal); thunk != thunks.end()) {
       *slot = thunk->second;
+    } else if (const Export* import = exports.GetExportByOrdinal(library, ordinal);
+               import && import->type == Export::Type::kFunction) {
+      function_slots_.push_back({std::string(library), ordinal, slot});
     } else {
       SetupVariableImport(library, ordinal, slot);
     }

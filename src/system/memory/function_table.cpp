@@ -22,10 +22,13 @@ bool Memory::InitializeFunctionTable(u32 code_base, u32 code_size, u32 image_bas
                 "Initializing function table at {:08X}, size {:08X} for code {:08X}-{:08X} "
                 "(+{:08X} thunk reserve)",
                 table_address, table_size, code_base, code_base + code_size, kThunkReserveSize);
-  if (table_size > v80000000_.heap_size() ||
-      !v80000000_.AllocFixed(table_address, u32(table_size), 0x10000,
-                             kMemoryAllocationReserve | kMemoryAllocationCommit,
-                             kMemoryProtectRead | kMemoryProtectWrite)) {
+  BaseHeap* const heap = LookupHeap(image_base);
+  const bool is_reserved = heap && heap->heap_type() == HeapType::kImage &&
+                           heap == LookupHeap(table_address) && table_size <= heap->heap_size() &&
+                           ReserveForImage(table_address, u32(table_size));
+  if (!is_reserved || !heap->AllocFixed(table_address, u32(table_size), 0, kMemoryAllocationCommit,
+                                        kMemoryProtectRead | kMemoryProtectWrite)) {
+    if (is_reserved) heap->Release(table_address);
     QEL_LOG_ERROR(log::sys, "Failed to allocate function table at {:08X}", table_address);
     return false;
   }
@@ -44,7 +47,7 @@ bool Memory::DestroyFunctionTable(u32 code_base) {
   QEL_LOG_DEBUG(log::sys, "Destroying function table at {:08X}, size {:08X} for code {:08X}-{:08X}",
                 table->address, GetTableSize(table->code_size), code_base,
                 code_base + table->code_size);
-  v80000000_.Release(table->address);
+  LookupHeap(table->address)->Release(table->address);
   function_tables_.erase(table);
   return true;
 }

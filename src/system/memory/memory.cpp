@@ -1,4 +1,5 @@
 #include <fmt/format.h>
+#include <qel/bits.h>
 #include <qel/chrono/clock.h>
 #include <qel/cvar.h>
 #include <qel/logging.h>
@@ -8,6 +9,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <mutex>
 #include <string>
 #include <utility>
 
@@ -44,6 +46,12 @@ constexpr View kViews[] = {
 };
 // The last window looks one page past physical memory.
 constexpr u64 kSectionSize = kPhysicalOffset + kPhysicalMemorySize + 0x1000;
+
+// The two addresses of the same image memory differ in this bit.
+constexpr u32 kOtherImageAddress = 0x10000000;
+// What the console's own system holds of that memory.
+constexpr u32 kSystemImage = 0x80000000;
+constexpr u32 kSystemImageSize = 0x40000;
 
 std::atomic<Memory*> active_memory = nullptr;
 
@@ -140,11 +148,36 @@ bool Memory::AllocateConsoleMemory() {
       memory::AllocFixed(physical_membase_, kPhysicalMemorySize, AllocationType::kCommit,
                          PageAccess::kReadWrite) &&
       vA0000000_.Alloc(0x340000, 0x10000, kMemoryAllocationReserve, 0, false, &address) &&
-      v80000000_.Alloc(0x40000, 0x1000, kMemoryAllocationCommit, kReadWrite, false, &address);
+      v80000000_.Alloc(kSystemImageSize, 0x1000, kMemoryAllocationCommit, kReadWrite, false,
+                       &address);
   if (!allocated) return false;
   // A word of the kernel's image that games look at.
   *TranslateVirtual<u32*>(0x8000001C) = 0x383F6E2A;
   return true;
+}
+
+bool Memory::ReserveForImage(u32 address, u32 size) {
+  BaseHeap& heap = *LookupHeap(address);
+  // Of two threads that want the same memory at its two addresses, one gets it.
+  static std::mutex mutex;
+  const std::lock_guard lock(mutex);
+  // In whole pages, because `scribble_heap` fills an allocation's last page to its end.
+  if (heap.heap_type() == HeapType::kImage &&
+      !IsFreeForImage(address ^ kOtherImageAddress, round_up(size, heap.page_size()))) {
+    return false;
+  }
+  return heap.AllocFixed(address, size, 0, kMemoryAllocationReserve, kReadWrite);
+}
+
+bool Memory::IsFreeForImage(u32 address, u32 size) const {
+  const u32 end = address + size;
+  // A game at 0x90000000 may cover the system's image, which is empty but for one word.
+  if (address - kSystemImage < kSystemImageSize) address = kSystemImage + kSystemImageSize;
+  if (address >= end) return true;
+  HeapAllocationInfo info;
+  const BaseHeap* const heap = LookupHeap(address);
+  return heap->QueryRegionInfo(address, &info) && info.state == 0 &&
+         address % heap->page_size() + (end - address) <= info.region_size;
 }
 
 void Memory::Reset() {

@@ -29,7 +29,7 @@ std::size_t AddVirtualFunctions(CodegenContext& context) {
   std::size_t count = 0;
   for (const VTableRecord& table : tables) {
     for (u32 function : table.slots) {
-      if (context.graph.hasFunction(function) || view.isImportThunk(function)) continue;
+      if (context.graph.hasFunction(function)) continue;
       context.graph.addFunction(function, 4, FunctionAuthority::vtable);
       ++count;
     }

@@ -23,12 +23,14 @@ class FunctionWalk {
  public:
   FunctionWalk(const DecodedImage& image, u32 entry, CodeRegion region,
                const std::unordered_set<u32>& known_entries, u32 size,
-               const std::unordered_map<u32, JumpTable>& manual_tables)
+               const std::unordered_map<u32, JumpTable>& manual_tables,
+               const std::unordered_map<u32, u32>& known_data)
       : image_(image),
         entry_(entry),
         region_(region),
         known_entries_(known_entries),
         manual_tables_(manual_tables),
+        known_data_(known_data),
         end_(size == 0 ? region.end
                        : static_cast<u32>(std::min<u64>(u64{entry} + size, kLastWord))),
         declared_end_(end_) {}
@@ -59,6 +61,8 @@ class FunctionWalk {
   bool IsOtherFunction(u32 address) const {
     return address != entry_ && known_entries_.contains(address);
   }
+  // A function of unknown size that runs on into another one ends there.
+  bool IsNextFunction(u32 address) const { return end_ == region_.end && IsOtherFunction(address); }
 
   void ReadBlock(u32 start) {
     if (!IsInside(start)) return;
@@ -68,9 +72,9 @@ class FunctionWalk {
 
     u32 address = start;
     bool runs_on = true;
-    while (runs_on && address < limit) {
+    while (runs_on && address < limit && (address == start || !IsNextFunction(address))) {
       const DecodedInstruction* insn = image_.findInstruction(address);
-      if (!insn) {
+      if (!insn || known_data_.contains(address)) {
         QEL_LOG_TRACE(log::codegen, "discoverBlocks: 0x{:08X} no instruction at addr, breaking",
                       entry_);
         break;
@@ -89,7 +93,7 @@ class FunctionWalk {
   // Records the instruction's targets. Returns whether it can fall through.
   bool Follow(const DecodedInstruction& insn) {
     if (!insn.isBranch()) {
-      if (insn.word != 0 && insn.word != 0xFFFFFFFF) return true;
+      if (!insn.endsCode()) return true;
       QEL_LOG_TRACE(log::codegen, "discoverBlocks: 0x{:08X} block terminator at 0x{:08X}", entry_,
                     insn.address);
       return false;
@@ -207,6 +211,7 @@ class FunctionWalk {
   CodeRegion region_;
   const std::unordered_set<u32>& known_entries_;
   const std::unordered_map<u32, JumpTable>& manual_tables_;
+  const std::unordered_map<u32, u32>& known_data_;
 
   u32 end_;  // Exclusive.
   const u32 declared_end_;
@@ -219,8 +224,9 @@ class FunctionWalk {
 
 DiscoveredBlocks discoverBlocks(const DecodedImage& image, u32 entry, CodeRegion region,
                                 const std::unordered_set<u32>& known_entries, u32 size,
-                                const std::unordered_map<u32, JumpTable>& manual_tables) {
-  return FunctionWalk(image, entry, region, known_entries, size, manual_tables).Run();
+                                const std::unordered_map<u32, JumpTable>& manual_tables,
+                                const std::unordered_map<u32, u32>& known_data) {
+  return FunctionWalk(image, entry, region, known_entries, size, manual_tables, known_data).Run();
 }
 
 }  // namespace qel::codegen

@@ -15,7 +15,7 @@ struct SaveRestoreHelpers;
 // A function's exception handling data.
 struct ExceptionData {
   ExceptionInfo info;
-  std::vector<u32> functions;  // Handlers and funclets, which are functions of their own.
+  std::vector<u32> functions;  // Handlers and pieces, which are functions of their own.
   std::vector<u32> labels;     // Labels in the function itself.
 };
 

@@ -1,5 +1,5 @@
 #include <qel/logging.h>
-#include <qel/memory/byte_order.h>
+#include <qel/system/xex_format.h>
 
 #include <algorithm>
 #include <iterator>
@@ -10,10 +10,14 @@
 #include <utility>
 #include <vector>
 
+#include "codegen/analysis/address_ranges.h"
 #include "codegen/analysis/codegen_context.h"
+#include "codegen/analysis/phases/code_pointers.h"
 #include "codegen/analysis/phases/pending_functions.h"
 #include "codegen/analysis/phases/phases.h"
 #include "codegen/config/limits.h"
+#include "codegen/instructions/instruction_fields.h"
+#include "codegen/instructions/opcode_table.h"
 #include "codegen/log.h"
 
 namespace qel::codegen::phases {
@@ -21,64 +25,53 @@ namespace {
 
 constexpr u32 kNop = 0x60000000;
 
-// The known ranges of functions and data, in order of address. They may overlap.
-std::vector<CodeRegion> KnownRanges(const CodegenContext& context) {
+// The memory whose content is known: what the exception directory and the configuration declare to
+// be functions or data, and the import thunks.
+AddressRanges DeclaredMemory(const CodegenContext& context) {
   std::vector<CodeRegion> ranges;
   for (const FunctionNode& node : context.graph.functions()) {
-    if (node.declared_size != 0) {
-      ranges.push_back({node.address, node.address + node.declared_size});
-    }
-    for (const Block& block : node.blocks) ranges.push_back({block.start, block.end()});
-    for (const JumpTable& table : node.jump_tables) {
-      ranges.push_back({table.table_address, table.table_end()});
-    }
+    const u32 size = node.authority == FunctionAuthority::import ? runtime::xex2_import::kThunkSize
+                                                                 : node.declared_size;
+    if (size != 0) ranges.push_back({node.address, node.address + size});
   }
   for (const auto& [address, size] : context.image.known_data) {
     ranges.push_back({address, address + size});
   }
-  std::ranges::sort(ranges, {}, &CodeRegion::start);
-  return ranges;
+  return AddressRanges(std::move(ranges));
 }
 
 // The memory of all jump tables.
-class TableMemory {
- public:
-  explicit TableMemory(const FunctionGraph& graph) {
-    for (const FunctionNode& node : graph.functions()) {
-      for (const JumpTable& table : node.jump_tables) {
-        u32& end = ends_[table.table_address];
-        end = std::max(end, table.table_end());
-      }
+AddressRanges TableMemory(const FunctionGraph& graph) {
+  std::vector<CodeRegion> ranges;
+  for (const FunctionNode& node : graph.functions()) {
+    for (const JumpTable& table : node.jump_tables) {
+      ranges.push_back({table.table_address, table.table_end()});
     }
   }
-
-  bool contains(u32 address) const {
-    const auto next = ends_.upper_bound(address);
-    return next != ends_.begin() && address < std::prev(next)->second;
-  }
-
- private:
-  std::map<u32, u32> ends_;  // By the tables' starts.
-};
+  return AddressRanges(std::move(ranges));
+}
 
 // Makes functions of the code that nothing covers yet.
 class GapFunctions {
  public:
   explicit GapFunctions(CodegenContext& context)
-      : context_(context), graph_(context.graph), image_(*context.instruction_table) {}
+      : context_(context),
+        graph_(context.graph),
+        image_(*context.instruction_table),
+        declared_(DeclaredMemory(context)) {}
 
   // Returns whether any were added. The extent of a new function is known only after its discovery,
   // and another one may follow it.
   bool AddUncovered() {
     const std::size_t before = count_;
-    const std::vector<CodeRegion> known = KnownRanges(context_);
-    auto next = known.begin();
+    const AddressRanges covered = CoveredMemory();
+    auto next = covered.merged().begin();
     u32 covered_end = 0;
     for (const CodeRegion& region : context_.regions.code_regions) {
       u32 start = std::max(region.start, covered_end);
-      for (; next != known.end() && next->start < region.end; ++next) {
+      for (; next != covered.merged().end() && next->start < region.end; ++next) {
         if (start < next->start) AddFrom({start, next->start});
-        covered_end = std::max(covered_end, next->end);
+        covered_end = next->end;
         start = std::max(start, covered_end);
       }
       if (start < region.end) AddFrom({start, region.end});
@@ -95,8 +88,8 @@ class GapFunctions {
   }
 
   // Adds functions for branch targets inside other functions: functions may share an epilogue, and
-  // the compiler may move rarely executed parts elsewhere. Returns whether any were added.
-  bool AddSharedParts() {
+  // the compiler may move rarely executed pieces elsewhere. Returns whether any were added.
+  bool AddSharedPieces() {
     const std::size_t before = count_;
     for (u32 target : PendingTargets()) {
       if (!graph_.hasFunction(target)) AddFunction(target)->share_registers = true;
@@ -104,62 +97,80 @@ class GapFunctions {
     return count_ != before;
   }
 
-  // Makes functions of the places inside others that the game can call through a pointer.
+  // Makes functions of the places, also inside others, that the game can call through a pointer.
   void AddPointedTo() {
-    std::vector<CodeRegion> declared;
-    for (const FunctionNode& node : graph_.functions()) {
-      if (node.declared_size != 0) {
-        declared.push_back({node.address, node.address + node.declared_size});
+    for (u32 address : FindCodePointers(context_, declared_)) {
+      if (graph_.hasFunction(address)) continue;
+      if (const DecodedInstruction* word = FindData(address)) {
+        QEL_LOG_DEBUG(log::codegen,
+                      "GapFill: a pointer leads to 0x{:08X}, but 0x{:08X} at 0x{:08X} can be no "
+                      "instruction, so this is taken for data",
+                      address, word->word, word->address);
+      } else {
+        AddFunction(address);
       }
-    }
-    auto next = declared.begin();
-    u32 declared_end = 0;
-    for (u32 address : PointersIntoCode()) {
-      for (; next != declared.end() && next->start <= address; ++next) {
-        declared_end = std::max(declared_end, next->end);
-      }
-      if (address >= declared_end && !graph_.hasFunction(address)) AddFunction(address);
     }
   }
 
   std::size_t count() const { return count_; }
 
  private:
-  // The instructions that functions jump to and that neither belong to them nor start a function.
+  // The instructions that functions jump to or run on into, and that neither belong to them nor
+  // start a function.
   std::vector<u32> PendingTargets() {
     std::vector<u32> targets;
     for (const FunctionNode* node : graph_.unsealedFunctions()) {
-      for (const UnresolvedBranch& jump : node->pending_branches) {
-        const DecodedInstruction* insn = image_.findInstruction(jump.target);
-        if (insn && insn->word != 0 && !node->contains(jump.target)) targets.push_back(jump.target);
+      const auto add = [&](u32 target) {
+        const DecodedInstruction* insn = image_.findInstruction(target);
+        if (insn && insn->word != 0 && !node->contains(target)) targets.push_back(target);
+      };
+      for (const UnresolvedBranch& jump : node->pending_branches) add(jump.target);
+      for (const Block& block : node->blocks) {
+        if (image_.findInstruction(block.end() - 4)->runsOn()) add(block.end());
       }
     }
     return targets;
   }
 
-  // The addresses of instructions that occur in the image's data, in order. Those in a jump table
-  // are cases.
-  std::vector<u32> PointersIntoCode() const {
-    const BinaryView& view = image_.view();
-    const TableMemory tables(graph_);
-    std::vector<u32> pointers;
-    for (const Section& section : view.sections) {
-      if (section.executable) continue;
-      for (u32 offset = 0; offset + 4 <= section.size(); offset += 4) {
-        const u32 word = memory::load_and_swap<u32>(section.data.data() + offset);
-        const DecodedInstruction* insn = word % 4 == 0 ? image_.findInstruction(word) : nullptr;
-        if (insn && insn->word != 0 && !tables.contains(section.address + offset)) {
-          pointers.push_back(word);
-        }
+  // What is declared or belongs to functions and their jump tables.
+  AddressRanges CoveredMemory() const {
+    std::vector<CodeRegion> ranges = declared_.merged();
+    for (const FunctionNode& node : graph_.functions()) {
+      for (const Block& block : node.blocks) ranges.push_back({block.start, block.end()});
+      for (const JumpTable& table : node.jump_tables) {
+        ranges.push_back({table.table_address, table.table_end()});
       }
     }
-    std::ranges::sort(pointers);
-    return pointers;
+    return AddressRanges(std::move(ranges));
   }
 
-  // Splits the code at returns and tail calls.
+  // Whether a word in a gap is data: an address, no known instruction, or one that would branch out
+  // of the code or into the middle of a declared function.
+  bool IsData(const DecodedInstruction& insn) const {
+    // An address can look like a load or store too, but a function in a gap has no frame, and so
+    // leaves the registers from r14 on alone.
+    const bool is_address = Rt(insn) >= 14 && image_.view().findSectionContaining(insn.word);
+    if (is_address || !FindOpcode(insn.word)) return true;
+    if (!insn.branch_target || graph_.hasFunction(*insn.branch_target)) return false;
+    const DecodedInstruction* target = image_.findInstruction(*insn.branch_target);
+    return !target || target->word == 0 || declared_.contains(target->address);
+  }
+
+  // The first such word in the straight run of code from the address on, or null.
+  const DecodedInstruction* FindData(u32 address) const {
+    for (; !declared_.contains(address); address += 4) {
+      const DecodedInstruction* insn = image_.findInstruction(address);
+      if (!insn || insn->endsCode()) break;
+      if (IsData(*insn)) return insn;
+      if (insn->isUnconditionalJump()) break;
+    }
+    return nullptr;
+  }
+
+  // Splits the code at returns and tail calls. What ends in neither these nor another jump is data.
   void AddFrom(CodeRegion region) {
     u32 start = region.start;
+    u32 code_end = start;
     for (u32 address = start; address < region.end; address += 4) {
       const DecodedInstruction* insn = image_.findInstruction(address);
       if (!insn) break;
@@ -167,13 +178,19 @@ class GapFunctions {
         start += 4;
         continue;
       }
+      if (IsData(*insn)) {
+        if (start < code_end) AddSegment({start, code_end});
+        start = address + 4;
+        continue;
+      }
+      if (!insn->runsOn()) code_end = address + 4;
       if (!insn->isReturn() && !IsTailCall(*insn, start)) continue;
       QEL_LOG_TRACE(log::codegen, "GapFill: split segment 0x{:08X}-0x{:08X} ({} at 0x{:08X})",
                     start, address + 4, insn->isReturn() ? "blr" : "tail call", address);
       AddSegment({start, address + 4});
       start = address + 4;
     }
-    if (start < region.end) AddSegment({start, region.end});
+    if (start < code_end) AddSegment({start, code_end});
   }
 
   void AddSegment(CodeRegion segment) {
@@ -220,6 +237,7 @@ class GapFunctions {
   const CodegenContext& context_;
   FunctionGraph& graph_;
   const DecodedImage& image_;
+  const AddressRanges declared_;
   std::size_t count_ = 0;
 };
 
@@ -262,7 +280,7 @@ void ShareRegistersWithPieces(const DecodedImage& image, FunctionGraph& graph) {
     for (const JumpTable& table : node.jump_tables) std::ranges::for_each(table.targets, share);
     for (const Block& block : node.blocks) {
       const DecodedInstruction* last = image.findInstruction(block.end() - 4);
-      if (last && (!last->isBranch() || last->isConditionalBranch())) share(block.end());
+      if (last && last->runsOn()) share(block.end());
     }
     share_jumps(node.tail_calls);
     share_jumps(node.pending_branches);
@@ -281,30 +299,23 @@ std::unordered_set<u32> KnownEntries(const FunctionGraph& graph) {
   return entries;
 }
 
-// The gap functions that others branch to. A function that has taken the target in has no need of
-// it.
+// The gap functions that others call or jump to. A function that has taken in what it jumps to has
+// no need of it.
 std::unordered_set<u32> BranchedTo(const FunctionGraph& graph) {
   std::unordered_set<u32> targets;
   for (const FunctionNode& node : graph.functions()) {
-    const auto add = [&](const auto& branches) {
-      for (const auto& branch : branches) {
-        const FunctionNode* target = graph.getFunction(branch.target);
-        if (target && target->authority == FunctionAuthority::gap_fill &&
-            !node.contains(branch.target)) {
-          targets.insert(branch.target);
-        }
-      }
-    };
-    add(node.calls);
-    add(node.tail_calls);
+    for (const ResolvedBranch& call : node.calls) targets.insert(call.target);
+    for (const ResolvedBranch& jump : node.tail_calls) {
+      if (!node.contains(jump.target)) targets.insert(jump.target);
+    }
   }
   return targets;
 }
 
-// Removes the gap functions that turned out to be parts of others or of their tables.
+// Removes the gap functions that turned out to be pieces of others or of their tables.
 void RemoveAbsorbed(FunctionGraph& graph) {
   const std::unordered_set<u32> branched_to = BranchedTo(graph);
-  const TableMemory tables(graph);
+  const AddressRanges tables = TableMemory(graph);
   std::vector<u32> absorbed;
   std::vector<const FunctionNode*> before;  // Those that reach to the current address.
   for (const FunctionNode& node : graph.functions()) {
@@ -328,6 +339,10 @@ void RemoveAbsorbed(FunctionGraph& graph) {
 
 std::expected<void, Error> GapFill(CodegenContext& context) {
   QEL_LOG_TRACE(log::codegen, "Analyze: checking for uncovered code regions...");
+  // Uncovered code comes first, so that a function begins at its start and not where another one
+  // jumps into it. When all of it is discovered, those that are pieces of others can be removed,
+  // and all jump tables are known, so that no case is taken for a function that a pointer leads to.
+  // Places inside other functions come last, because they would be removed as well.
   GapFunctions gaps(context);
   std::size_t discovered = 0;
   const auto discover_all = [&] {
@@ -344,7 +359,7 @@ std::expected<void, Error> GapFill(CodegenContext& context) {
   do {
     discover_all();
     AddOutsideCases(context.graph);
-  } while (gaps.AddSharedParts());
+  } while (gaps.AddSharedPieces());
   ShareRegistersWithPieces(*context.instruction_table, context.graph);
   if (gaps.count() == 0) {
     QEL_LOG_TRACE(log::codegen, "Analyze: no uncovered regions found");

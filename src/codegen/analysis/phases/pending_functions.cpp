@@ -31,8 +31,9 @@ class FunctionDiscovery {
       return;
     }
     const u32 size = DeclaredSize(address);
-    DiscoveredBlocks found = discoverBlocks(*context_.instruction_table, address, *region,
-                                            known_entries, size, context_.config.switch_tables);
+    DiscoveredBlocks found =
+        discoverBlocks(*context_.instruction_table, address, *region, known_entries, size,
+                       context_.config.switch_tables, context_.image.known_data);
     if (found.blocks.empty()) {
       QEL_LOG_WARN(log::codegen, "Analyze: no blocks found for function 0x{:08X}", address);
       return;
@@ -41,7 +42,7 @@ class FunctionDiscovery {
     node->discover(std::move(found.blocks), std::move(found.instructions), std::move(found.labels));
     for (JumpTable& table : found.jump_tables) node->addJumpTable(std::move(table));
     // New functions do not move the node.
-    for (u32 target : found.call_targets) AddCalledFunction(target);
+    for (u32 target : found.call_targets) AddCalledFunction(*node, target);
     for (const UnresolvedBranch& jump : found.unresolved_jumps) {
       graph_.addUnresolvedJumpToFunction(address, jump.source, jump.target, jump.is_call,
                                          jump.is_conditional);
@@ -72,12 +73,10 @@ class FunctionDiscovery {
     return listed->second;
   }
 
-  void AddCalledFunction(u32 target) {
-    const BinaryView& view = *context_.binary_view;
-    if (graph_.hasFunction(target) || view.isImportThunk(target) || !view.isExecutable(target)) {
-      return;
-    }
-    graph_.addFunction(target, 4, FunctionAuthority::discovered);
+  // What is called from a gap is no surer than the gap: that may be data.
+  void AddCalledFunction(const FunctionNode& caller, u32 target) {
+    if (graph_.hasFunction(target) || !context_.binary_view->isExecutable(target)) return;
+    graph_.addFunction(target, 4, std::min(caller.authority, FunctionAuthority::discovered));
     new_functions_.push_back(target);
   }
 
@@ -94,13 +93,13 @@ class FunctionDiscovery {
     std::ranges::sort(known, {}, &CodeRegion::start);
     u32 start = node.address;
     for (const CodeRegion& range : known) {
-      SweepGap(node.address, size, start, std::min(range.start, node.address + size));
+      SweepGap(node, size, start, std::min(range.start, node.address + size));
       start = std::max(start, range.end);
     }
-    SweepGap(node.address, size, start, node.address + size);
+    SweepGap(node, size, start, node.address + size);
   }
 
-  void SweepGap(u32 function, u32 size, u32 start, u32 end) {
+  void SweepGap(const FunctionNode& node, u32 size, u32 start, u32 end) {
     for (u32 address = start; address < end; address += 4) {
       const DecodedInstruction* insn = context_.instruction_table->findInstruction(address);
       if (!insn) return;
@@ -112,9 +111,9 @@ class FunctionDiscovery {
       if (!insn->branch_target) continue;
       const u32 target = *insn->branch_target;
       const bool is_call = insn->InBranchIdSet();
-      if (!is_call && target - function < size) continue;
-      if (is_call) AddCalledFunction(target);
-      graph_.addUnresolvedJumpToFunction(function, address, target, is_call, false);
+      if (!is_call && target - node.address < size) continue;
+      if (is_call) AddCalledFunction(node, target);
+      graph_.addUnresolvedJumpToFunction(node.address, address, target, is_call, false);
     }
   }
 

@@ -6,6 +6,7 @@
 #include <qel/platform/seh.h>
 #include <qel/ppc/context.h>
 #include <qel/ppc/memory.h>
+#include <qel/ppc/single.h>
 #include <qel/ppc/vector.h>
 #include <qel/types.h>
 

@@ -25,7 +25,7 @@ TEST_CASE("branches jump inside a function and call outside of it") {
   Emission emission;
   emission.graph.addFunction(kNear, kSize, FunctionAuthority::discovered)->setName("Near");
   emission.graph.addImportFunction(kNear + kSize, "__imp__NtClose");
-  // A function may start between two parts of another.
+  // A function may start between two pieces of another.
   emission.graph.addFunction(kStart + 0x80, 0x10, FunctionAuthority::discovered)->setName("Inner");
   struct Row {
     u32 word;
@@ -46,7 +46,7 @@ TEST_CASE("branches jump inside a function and call outside of it") {
            Row{Conditional(kBneCr6, kStart + 8), 0, "\tif (!ctx.cr6.eq) goto loc_82010008;\n"},
            Row{Conditional(kBneCr6, kNear), kNear,
                "\tif (!ctx.cr6.eq) {\n\t\tNear(ctx, base);\n\t\treturn;\n\t}\n"},
-           // The target was a part of this function when the analysis read it.
+           // The target was a piece of this function when the analysis read it.
            Row{B(kNear), 0, "\tNear(ctx, base);\n\treturn;\n"},
            Row{Conditional(kBneCr6, kNear + 8), 0,
                "\t// ERROR: conditional branch to unknown address 0x82014008\n"

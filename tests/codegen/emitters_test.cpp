@@ -1,4 +1,5 @@
 #include <catch2/catch_test_macros.hpp>
+#include <initializer_list>
 #include <iterator>
 #include <set>
 #include <sstream>
@@ -152,9 +153,8 @@ TEST_CASE("loads and stores name their address and write it back last") {
        "std::memory_order_acq_rel, std::memory_order_acquire);\n"},
       {0x7C23256E, "stfsux f1,r3,r4",
        "\tctx.fpscr.disableFlushMode();\n"
-       "\ttemp.f32 = float(ctx.f1.f64);\n"
        "\tea = ctx.r3.u32 + ctx.r4.u32;\n"
-       "\tQEL_STORE_U32(ea, temp.u32);\n"
+       "\tQEL_STORE_U32(ea, qel::ppc::NarrowSingle(ctx.f1.f64));\n"
        "\tctx.r3.u64 = ea;\n"},
       {0x7C64298E, "stvewx v3,r4,r5",
        "\tea = (ctx.r4.u32 + ctx.r5.u32) & ~0x3;\n"
@@ -214,11 +214,41 @@ TEST_CASE("the floating-point mode is written where it changes or is not known")
   CHECK(emission.Emit(kVrfim).starts_with("\tctx.fpscr.enableFlushMode();\n"));
 }
 
+TEST_CASE("arithmetic takes a loaded float as such until the register may hold something else") {
+  constexpr u32 kLfs = 0xC0230008;    // lfs f1,8(r3)
+  constexpr u32 kFadds = 0xEC41082A;  // fadds f2,f1,f1
+  const std::string as_float = "\tctx.f2.f64 = double(float(double(s1.f32) + double(s1.f32)));\n";
+  const std::string as_double = "\tctx.f2.f64 = double(float(ctx.f1.f64 + ctx.f1.f64));\n";
+
+  Emission emission;
+  CHECK(emission.Emit(kLfs) ==
+        "\tctx.fpscr.disableFlushMode();\n"
+        "\ts1.u32 = QEL_LOAD_U32(ctx.r3.u32 + 8);\n"
+        "\tctx.f1.f64 = qel::ppc::WidenSingle(s1.u32);\n");
+  CHECK(emission.builder.locals.s[1]);
+  CHECK(emission.Emit(kFadds) == as_float);
+  CHECK(emission.Emit(0xD0230008) ==  // stfs f1,8(r3)
+        "\tQEL_STORE_U32(ctx.r3.u32 + 8, s1.u32);\n");
+  for (u32 word : std::initializer_list<u32>{
+           0xC8230008,                      // lfd f1,8(r3)
+           0xEC21082A,                      // fadds f1,f1,f1
+           0xFC20048E,                      // mffs f1
+           0xFDFE158E,                      // mtfsf 255,f2
+           0x106022CA,                      // vrfim v3,v4
+           0x48000001 | (kOther - kStart),  // bl
+       }) {
+    emission.Emit(kLfs);
+    emission.Emit(word);
+    INFO(emission.builder.insn.opcode->name);
+    CHECK(emission.Emit(kFadds).ends_with(as_double));
+  }
+}
+
 TEST_CASE("floating-point operands stand in assembler order") {
   const std::string mode = "\tctx.fpscr.disableFlushMode();\n";
   Check({
       {0xEC2220F8, "fmsubs f1,f2,f3,f4",
-       mode + "\tctx.f1.f64 = double(float(std::fma(ctx.f2.f64, ctx.f3.f64, -ctx.f4.f64)));\n"},
+       mode + "\tctx.f1.f64 = qel::ppc::MultiplySubtract(ctx.f2.f64, ctx.f3.f64, ctx.f4.f64);\n"},
       {0xFC2220EE, "fsel f1,f2,f3,f4",
        mode + "\tctx.f1.f64 = ctx.f2.f64 >= 0.0 ? ctx.f3.f64 : ctx.f4.f64;\n"},
       {0xFF011000, "fcmpu cr6,f1,f2", mode + "\tctx.cr6.compare(ctx.f1.f64, ctx.f2.f64);\n"},
@@ -359,7 +389,7 @@ TEST_CASE("every instruction but these has an emitter") {
       "vmsumuhm vmsumuhs vmulesb vmulesh vmuleub vmuleuh vmulosb vmulosh vmuloub vmulouh "
       "vpkpx vrlb vsubcuw vsum2sws vsum4sbs vsum4shs vsum4ubs vsumsws vupkhpx vupklpx "
       "dcba dcbi dss dssall dst dstst dststt dstt eciwx ecowx fre "
-      "frsqrtes hrfid icbi isync ldbrx lmw lswi lswx mcrfs mcrxr mfspr mfsr mfsrin mfvscr "
+      "frsqrtes hrfid icbi ldbrx lmw lswi lswx mcrfs mcrxr mfspr mfsr mfsrin mfvscr "
       "mtfsb0 mtfsb1 mtfsfi mtmsr mtspr mtsr mtsrin mtvscr ptesync rfid sc slbia slbie "
       "slbmfee slbmfev slbmte stdbrx stswi stswx tlbie tlbiel tlbsync trap ");
 

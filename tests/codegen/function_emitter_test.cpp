@@ -244,7 +244,7 @@ TEST_CASE("An exception runs the termination handlers") {
 )") != std::string::npos);
 }
 
-TEST_CASE("A function lends a part of it the registers that it keeps in locals or has saved") {
+TEST_CASE("A function lends a piece of it the registers that it keeps in locals or has saved") {
   Module module({
       0x48000081,  // bl +0x80
       0x419A00FC,  // beq cr6,+0xfc
@@ -259,7 +259,7 @@ TEST_CASE("A function lends a part of it the registers that it keeps in locals o
 	PPCRegister r29{};
 	PPCRegister r30{};
 	PPCRegister r31{};
-	const auto lend_registers = [&](PPCFunc& part) __attribute__((always_inline)) {
+	const auto lend_registers = [&](PPCFunc& piece) __attribute__((always_inline)) {
 		ctx.cr6 = cr6;
 		const auto outer_r29 = ctx.r29;
 		ctx.r29 = r29;
@@ -267,7 +267,7 @@ TEST_CASE("A function lends a part of it the registers that it keeps in locals o
 		ctx.r30 = r30;
 		const auto outer_r31 = ctx.r31;
 		ctx.r31 = r31;
-		part(ctx, base);
+		piece(ctx, base);
 		cr6 = ctx.cr6;
 		r29 = ctx.r29;
 		ctx.r29 = outer_r29;

@@ -37,6 +37,31 @@ test_single_precision:
   #_ REGISTER_OUT f6 16777216.0
   #_ REGISTER_OUT f7 16777216.0
 
+# The product is a tie between two floats, so the tiny addend decides. Rounding twice loses it.
+test_single_rounding:
+  #_ REGISTER_IN f1 0x3FEB357B80000000
+  #_ REGISTER_IN f2 1.25
+  #_ REGISTER_IN f3 0xBC7C22FBC0000000
+  fmadds 4, 1, 2, 3
+  fnmsubs 5, 1, 2, 3
+  fmuls 6, 1, 2
+  blr
+  #_ REGISTER_OUT f4 0x3FF1016D20000000
+  #_ REGISTER_OUT f5 0xBFF1016D40000000
+  #_ REGISTER_OUT f6 0x3FF1016D40000000
+
+# Loads and stores keep the bits of a signalling NaN, here a colour.
+test_colour:
+  #_ REGISTER_IN r4 0x20100
+  #_ MEMORY_IN 20100 FF80FF40
+  lfs 1, 0(4)
+  b 0f
+0:
+  stfs 1, 4(4)
+  blr
+  #_ REGISTER_OUT f1 0xFFF01FE800000000
+  #_ MEMORY_OUT 20104 FF80FF40
+
 # On the bits, also of what is not a number.
 test_sign:
   #_ REGISTER_IN f1 0x7FF8000000000001

@@ -1,5 +1,7 @@
 #include "oracle/trials.h"
 
+#include <qel/ppc/single.h>
+
 #include <algorithm>
 #include <bit>
 #include <limits>
@@ -156,12 +158,21 @@ double SimpleFloat(Random& random) {
   return random.Below(3) == 0 ? random.OneOf(kEdges) : SmallNumber(random);
 }
 
+// A word for a single-precision load or store: a simple number, any word, or mostly a NaN.
+u32 SingleWord(Random& random) {
+  if (random.Below(2) == 0) return std::bit_cast<u32>(static_cast<float>(SimpleFloat(random)));
+  const u32 word = static_cast<u32>(random());
+  return random.Below(2) == 0 ? word : word | 0x7F800000;
+}
+
 u64 FloatBits(const Opcode& opcode, Random& random) {
-  static constexpr std::string_view kTakeAnyBits[] = {
-      "fcfid", "fmr", "fneg", "fabs", "fnabs", "stfd", "stfdu", "stfdx", "stfdux", "stfiwx"};
+  static constexpr std::string_view kTakeAnyBits[] = {"fcfid", "fmr",    "fneg",  "fabs",
+                                                      "fnabs", "fsel",   "stfd",  "stfdu",
+                                                      "stfdx", "stfdux", "stfiwx"};
   const std::string_view name = BaseName(opcode);
   if (Contains(kTakeAnyBits, name)) return IntegerBits(random);
   if (name == "mtfsf") return random.Below(4);  // Traps on floating-point errors stay off.
+  if (name.starts_with("stfs")) return std::bit_cast<u64>(ppc::WidenSingle(SingleWord(random)));
   return std::bit_cast<u64>(SimpleFloat(random));
 }
 
@@ -236,11 +247,18 @@ u64 RoundingMode(const Opcode& opcode, int index) {
   return index % 4;
 }
 
+// The product is a tie between two floats, and a tiny addend decides how the result is rounded.
+void PlaceTie(u32 word, Random& random, GuestState& state) {
+  const double factor = 1 + (2 * random.Below(0x100000) + 1) * 0x1p-23;
+  state.f[Read(Operand::FRA, word)] = std::bit_cast<u64>(factor);
+  state.f[Read(Operand::FRC, word)] = std::bit_cast<u64>(1.5);
+  state.f[Read(Operand::FRB, word)] = std::bit_cast<u64>(random.Below(2) == 0 ? 0x1p-60 : -0x1p-60);
+}
+
 void FillMemory(const Opcode& opcode, Random& random, GuestState& state) {
   const bool holds_floats = BaseName(opcode).starts_with("lfs");
   for (int i = 0; i < kMemorySize; i += 4) {
-    const u32 word = holds_floats ? std::bit_cast<u32>(static_cast<float>(SimpleFloat(random)))
-                                  : static_cast<u32>(random());
+    const u32 word = holds_floats ? SingleWord(random) : static_cast<u32>(random());
     memory::store_and_swap<u32>(&state.memory[i], word);
   }
 }
@@ -256,7 +274,7 @@ std::string_view BaseName(const Opcode& opcode) {
 std::string_view ReasonToSkip(const Opcode& opcode) {
   const std::string_view name = opcode.name;
   const u32 primary = opcode.value >> 26;
-  if (primary == 19 && !name.starts_with("cr") && name != "mcrf")
+  if (primary == 19 && !name.starts_with("cr") && name != "mcrf" && name != "isync")
     return "since whole programs show branches";
   if (primary >= 16 && primary <= 18) return "since whole programs show branches";
   if (name.starts_with("tw") || name.starts_with("td")) return "since traps only leave a message";
@@ -319,6 +337,9 @@ GuestState MakeState(const Opcode& opcode, const Words& words, int index, u64 se
   state.xer = static_cast<u32>(random()) & 0xE0000000;
   state.fpscr = RoundingMode(opcode, index);
   FillMemory(opcode, random, state);
+  const bool is_multiply_add =
+      Has(opcode, Operand::FRC) && Has(opcode, Operand::FRB) && BaseName(opcode) != "fsel";
+  if (is_multiply_add && index % 2 == 1) PlaceTie(words[1], random, state);
 
   if (AccessesMemory(opcode)) {
     // Steps through all distances from a 16-byte boundary.

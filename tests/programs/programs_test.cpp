@@ -3,9 +3,11 @@
 #include <qel/memory/byte_order.h>
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <catch2/catch_test_macros.hpp>
 #include <random>
+#include <thread>
 #include <vector>
 
 #include "guest.h"
@@ -88,4 +90,17 @@ TEST_CASE("recompiled vector code multiplies matrices like native code") {
   Call(matrix_82010000, kA, kB, 100, kResult);
   const auto* words = reinterpret_cast<const u32*>(product.data());
   CHECK(Load(kResult, a.size()) == Words(words, words + a.size()));
+}
+
+TEST_CASE("recompiled loops see what another thread changes") {
+  for (PPCFunc* wait : {waits_82010000, waits_82010040}) {
+    Store(kA, Words(5));
+    std::thread guest([&] { Call(*wait, kA, 0); });
+    const auto word = [](u32 address) {
+      return std::atomic_ref(reinterpret_cast<u32&>(guest_memory[address]));
+    };
+    while (word(kA + 16) == 0) std::this_thread::yield();
+    word(kA) = 1;
+    guest.join();
+  }
 }

@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <qel/system/export_resolver.h>
 #include <qel/system/function_dispatcher.h>
 #include <qel/system/xmemory.h>
@@ -58,16 +59,56 @@ TEST_CASE_METHOD(GeneratedCode, "guest memory is big-endian, device registers ar
   CHECK(QEL_MM_LOAD_U64(kDevice + 8) == 0x7FEA00087FEA000C);
 }
 
-// As generated code reads through a pointer. Only a test of the word remains of each function.
+// As generated code accesses memory through a pointer. The compiler merges each load with what
+// follows it.
 [[gnu::noinline]] bool IsZero(u8* base, u32 address) { return QEL_LOAD_U32(address) == 0; }
 [[gnu::noinline]] bool IsOdd(u8* base, u32 address) { return QEL_LOAD_U32(address) & 1; }
+[[gnu::noinline]] void Invert(u8* base, u32 address) {
+  QEL_STORE_U32(address, ~QEL_LOAD_U32(address));
+}
+[[gnu::noinline]] void SetBits(u8* base, u32 address, u32 bits) {
+  QEL_STORE_U32(address, QEL_LOAD_U32(address) | bits);
+}
+[[gnu::noinline]] i64 LoadReversed(u8* base, u32 address) {
+  return static_cast<i32>(ppc_reversed_word_(__builtin_bswap32(QEL_LOAD_U32(address))));
+}
 
-TEST_CASE_METHOD(GeneratedCode, "a device register that is only tested is read") {
+// With these instructions, the compiler likes to load both words into one vector.
+[[gnu::noinline, gnu::target("arch=x86-64-v3")]] void LoadPair(PPCContext& __restrict ctx,
+                                                               u8* base) {
+  ctx.r7.u64 = QEL_LOAD_U32(ctx.r3.u32);
+  ctx.r8.u64 = QEL_LOAD_U32(ctx.r3.u32 + 4);
+  ctx.r5.s64 = ctx.r7.s64 + 4;
+  ctx.r7.s64 = ctx.r7.s64 + 328;
+  ctx.r6.s64 = ctx.r8.s64 + 4;
+  ctx.r8.s64 = ctx.r8.s64 + 328;
+}
+
+TEST_CASE_METHOD(GeneratedCode, "device registers are accessed whatever the compiler merges") {
   CHECK_FALSE(IsZero(base, kDevice));
   CHECK(IsOdd(base, kDevice + 1));
+  Invert(base, kDevice);
+  SetBits(base, kDevice + 4, 3);
+  CHECK(device_writes ==
+        std::vector<std::pair<u32, u32>>{{kDevice, ~kDevice}, {kDevice + 4, kDevice + 7}});
+  CHECK(LoadReversed(base, kDevice + 0x80) == static_cast<i32>(0x8000EA7F));
+  if (__builtin_cpu_supports("avx2")) {
+    ctx.r3.u64 = kDevice;
+    LoadPair(ctx, base);
+    CHECK(ctx.r5.u64 == kDevice + 4);
+    CHECK(ctx.r6.u64 == kDevice + 8);
+  }
 }
 
 void ReturnAddress(PPCContext& ctx, u8*) { ctx.r3.u64 = 1; }
+// Its call is the last thing that it does, so it is not on the host's stack when that arrives.
+[[gnu::noinline]] void JumpAstray(PPCContext& ctx, u8* base) {
+  QEL_CALL_INDIRECT_FUNC(QEL_CODE_BASE + 5);
+}
+void CallJump(PPCContext& ctx, u8* base) {
+  JumpAstray(ctx, base);
+  ctx.r3.u64 = 1;
+}
 
 TEST_CASE_METHOD(GeneratedCode, "indirect calls read the module's own table, then ask") {
   qel::runtime::ExportResolver exports;
@@ -89,7 +130,10 @@ TEST_CASE_METHOD(GeneratedCode, "indirect calls read the module's own table, the
   CHECK(ctx.last_indirect_target == kOther);
 
   // A misaligned address would read parts of two slots.
-  const auto death = qel::test::RunToDeath([&] { QEL_CALL_INDIRECT_FUNC(QEL_CODE_BASE + 5); });
+  REQUIRE(dispatcher.SetFunction(QEL_CODE_BASE + 8, JumpAstray));
+  REQUIRE(dispatcher.SetFunction(QEL_CODE_BASE + 12, CallJump));
+  const auto death = qel::test::RunToDeath([&] { CallJump(ctx, base); });
+  CHECK(death.errors.contains(fmt::format("guest function 0x{:08X} called", QEL_CODE_BASE + 8)));
   CHECK(death.errors.contains("Call to invalid or unregistered function"));
 }
 

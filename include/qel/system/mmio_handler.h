@@ -46,18 +46,48 @@ class MMIOHandler {
   // Names the guest function that the calling thread runs.
   using CodeNamer = std::string (*)();
 
-  // One 32-bit load or store; the fault provides its address. The register is numbered as in
-  // arch::HostThreadContext, and unused in a store of a constant.
+  // One instruction that accesses a 32-bit device register, or two; the fault provides their
+  // address. The host's registers are numbered as in arch::HostThreadContext.
   struct DecodedLoadStore {
-    std::size_t length;
-    bool is_load;
+    // The first eight in the order of their encoding.
+    enum class Operation : u8 {
+      kAdd,
+      kOr,
+      kAddWithCarry,
+      kSubtractWithBorrow,
+      kAnd,
+      kSubtract,
+      kXor,
+      kCompare,
+      kMove,
+      kTest,
+      kBitTest,
+      kNot,
+      kAndNot,
+    };
+
+    std::size_t length = 0;
+    Operation operation = Operation::kMove;
+    // The target is `value_register` and the source memory; otherwise the reverse.
+    bool is_load = false;
+    bool is_64_bit = false;
     // The instruction itself swaps the bytes.
-    bool byte_swap;
-    u8 value_register;
-    bool is_constant;
-    u32 constant;
+    bool byte_swap = false;
+    u8 value_register = 0;
+    // The register that is read, which may differ from `value_register` only in a load.
+    u8 operand_register = 0;
+    bool is_constant = false;  // in place of the register
+    u32 constant = 0;
+    // Moves one word of a vector register. The constant is the word's number; a load without one
+    // clears the others.
+    bool is_vector = false;
 
     bool operator==(const DecodedLoadStore&) const = default;
+
+    bool ReadsMemory() const;
+    bool HasResult() const;
+    // Returns the new value of the target, and updates the processor's flags.
+    u64 Execute(u64 target, u64 source, u32& eflags) const;
   };
 
   // Null when the process has a handler already. `memory_end` is the last byte of the physical
@@ -93,7 +123,9 @@ class MMIOHandler {
 
   static bool ExceptionCallbackThunk(arch::Exception* exception, void* data);
   bool ExceptionCallback(arch::Exception* exception);
-  bool AccessRange(const MMIORange& range, u32 address, arch::Exception* exception);
+  bool AccessDevice(u32 address, arch::Exception* exception);
+  u64 ReadBytes(u32 address, bool is_64_bit);
+  void WriteBytes(u32 address, bool is_64_bit, u64 bytes);
   bool RestoreAccess(u8* address, bool is_write);
 
   static MMIOHandler* global_handler_;

@@ -103,7 +103,7 @@ std::string_view HookArgument(BuilderContext& builder, std::string_view name) {
 }
 
 // The function or import that the current branch targets, as recorded by the analysis. There is no
-// record when the target was taken for a part of this function before it became a function of its
+// record when the target was taken for a piece of this function before it became a function of its
 // own.
 const FunctionNode* BranchedTo(const BuilderContext& builder, u32 target) {
   const ResolvedBranch* branch = builder.function.findResolvedBranch(builder.address);
@@ -166,6 +166,19 @@ void AppendOperand(BuilderContext& builder, char letter, u32 value) {
       break;
     case 'f':
       out += builder.fpr(value);
+      break;
+    case 'n':
+      out += builder.is_loaded_single(value) ? fmt::format("double(s{}.f32)", value)
+                                             : fmt::format("{}.f64", builder.fpr(value));
+      break;
+    case 'w':
+      out += builder.is_loaded_single(value)
+                 ? fmt::format("s{}.u32", value)
+                 : fmt::format("qel::ppc::NarrowSingle({}.f64)", builder.fpr(value));
+      break;
+    case 's':
+      builder.locals.s[value] = true;
+      out += fmt::format("s{}", value);
       break;
     case 'v':
       out += builder.vr(value);
@@ -266,6 +279,7 @@ void BuilderContext::emit_record_form() {
 void BuilderContext::set_flush_mode(bool enable) {
   const u32 wanted = enable ? 2 : 1;
   if (flush_mode_state == wanted) return;
+  loaded_singles = 0;
   const std::string_view verb = enable ? "enable" : "disable";
   if (flush_mode_state != 0) {
     // With a known mode, the generated code need not test the current one.
@@ -280,6 +294,7 @@ void BuilderContext::set_flush_mode(bool enable) {
 }
 
 void BuilderContext::emit_mode_change(std::string_view statement) {
+  loaded_singles = 0;
   if (KeepsModeLocals(*environment.config)) {
     locals.mode = true;
     emit_line("\tQEL_CHANGE_MODE({});", statement);
@@ -396,6 +411,7 @@ void BuilderContext::emit_midasm_hook() {
   const auto found = environment.config->midasm_hooks.find(address);
   if (found == environment.config->midasm_hooks.end()) return;
   const MidAsmHook& hook = found->second;
+  loaded_singles = 0;  // The hook may change the registers.
 
   out += hook.isConditional() ? "\tif (" : "\t";
   out += hook.name;

@@ -41,6 +41,8 @@ struct LocalsUsage {
   bool temp = false;
   bool vtemp = false;
   bool ea = false;
+  // Where single-precision loads leave the word, one for each floating-point register.
+  std::array<bool, 32> s{};
   // The list of the locals that a change of the floating-point mode concerns.
   bool mode = false;
 
@@ -64,13 +66,19 @@ struct BuilderContext {
   LocalsUsage locals{};
   // The registers for which the function leaves out the compiler's routine that saves them.
   LocalsUsage saved{};
-  // Whether the text calls lend_registers, which passes the function's registers on to a part of it
-  // that is a function of its own. Emission defines it when all locals are known.
+  // Whether the text calls lend_registers, which passes the function's registers on to a piece of
+  // it that is a function of its own. Emission defines it when all locals are known.
   bool lends_registers = false;
 
   // The floating-point mode of the generated code: 0 unknown, as after every label; 1 denormals are
   // preserved; 2 denormals are flushed to zero.
   u32 flush_mode_state = 0;
+
+  // Floating-point registers that still hold the single-precision number that was loaded into the
+  // local s0, s1 and so on. Arithmetic then reads the local, so that the compiler sees a float and
+  // can leave out conversions. Like the mode, this is known up to the next label or call.
+  u32 loaded_singles = 0;
+  bool is_loaded_single(u32 number) const { return loaded_singles >> number & 1; }
 
   // The labels that the text jumps to, one entry for each jump.
   std::vector<u32> goto_targets{};
@@ -111,6 +119,9 @@ struct BuilderContext {
 
   // Appends text in which these placeholders are replaced:
   //   $g1 $f1 $v1  the general-purpose, floating-point or vector register in operand 1
+  //   $n1 $w1      the floating-point register in operand 1 as a double, and as the word that a
+  //                single-precision store writes
+  //   $s1          the local for the word of a single-precision load into that register
   //   $c1 $b1      the condition field, or the condition bit (as in cr6.eq), in operand 1
   //   $i1 $u1 $h1  operand 1 as a signed number, an unsigned one, or an unsigned upper half
   //   $a1          general-purpose register 1 and "+", for a base address; nothing for r0

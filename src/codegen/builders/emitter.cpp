@@ -14,6 +14,7 @@ void Integer(BuilderContext& builder, const Emitter& emitter) {
 void Scalar(BuilderContext& builder, const Emitter& emitter) {
   builder.set_flush_mode(false);
   Line(builder, emitter);
+  builder.loaded_singles &= ~(u32{1} << builder.operand(0));  // It may be the destination.
 }
 
 void VectorFloat(BuilderContext& builder, const Emitter& emitter) {

@@ -2,7 +2,8 @@
 #include "codegen/config/config.h"
 
 // Scalar floating point. A single-precision result is computed in double precision and rounded once
-// more. The operands of the multiply-adds are in assembler order: the factors, then the addend.
+// more, which is harmless for all but the multiply-adds. Their operands are in assembler order: the
+// factors, then the addend.
 
 namespace qel::codegen {
 namespace {
@@ -49,26 +50,26 @@ constexpr Emitter kEmitters[] = {
     {{kFsqrt}, Scalar, "\t$f0.f64 = sqrt($f1.f64);"},
     {{kFsqrts}, Scalar, "\t$f0.f64 = double(float(sqrt($f1.f64)));"},
 
-    {{kFcmpu, kFcmpo}, Compare, "\t$c0.compare($f1.f64, $f2.f64);"},
+    {{kFcmpu, kFcmpo}, Compare, "\t$c0.compare($n1, $n2);"},
     {{kFsel}, Scalar, "\t$f0.f64 = $f1.f64 >= 0.0 ? $f2.f64 : $f3.f64;"},
 
-    {{kFadd}, Scalar, "\t$f0.f64 = $f1.f64 + $f2.f64;"},
-    {{kFadds}, Scalar, "\t$f0.f64 = double(float($f1.f64 + $f2.f64));"},
-    {{kFsub}, Scalar, "\t$f0.f64 = $f1.f64 - $f2.f64;"},
-    {{kFsubs}, Scalar, "\t$f0.f64 = double(float($f1.f64 - $f2.f64));"},
-    {{kFmul}, Scalar, "\t$f0.f64 = $f1.f64 * $f2.f64;"},
-    {{kFmuls}, Scalar, "\t$f0.f64 = double(float($f1.f64 * $f2.f64));"},
-    {{kFdiv}, Scalar, "\t$f0.f64 = $f1.f64 / $f2.f64;"},
-    {{kFdivs}, Scalar, "\t$f0.f64 = double(float($f1.f64 / $f2.f64));"},
+    {{kFadd}, Scalar, "\t$f0.f64 = $n1 + $n2;"},
+    {{kFadds}, Scalar, "\t$f0.f64 = double(float($n1 + $n2));"},
+    {{kFsub}, Scalar, "\t$f0.f64 = $n1 - $n2;"},
+    {{kFsubs}, Scalar, "\t$f0.f64 = double(float($n1 - $n2));"},
+    {{kFmul}, Scalar, "\t$f0.f64 = $n1 * $n2;"},
+    {{kFmuls}, Scalar, "\t$f0.f64 = double(float($n1 * $n2));"},
+    {{kFdiv}, Scalar, "\t$f0.f64 = $n1 / $n2;"},
+    {{kFdivs}, Scalar, "\t$f0.f64 = double(float($n1 / $n2));"},
 
-    {{kFmadd}, Scalar, "\t$f0.f64 = std::fma($f1.f64, $f2.f64, $f3.f64);"},
-    {{kFmadds}, Scalar, "\t$f0.f64 = double(float(std::fma($f1.f64, $f2.f64, $f3.f64)));"},
-    {{kFmsub}, Scalar, "\t$f0.f64 = std::fma($f1.f64, $f2.f64, -$f3.f64);"},
-    {{kFmsubs}, Scalar, "\t$f0.f64 = double(float(std::fma($f1.f64, $f2.f64, -$f3.f64)));"},
-    {{kFnmadd}, Scalar, "\t$f0.f64 = -std::fma($f1.f64, $f2.f64, $f3.f64);"},
-    {{kFnmadds}, Scalar, "\t$f0.f64 = double(float(-std::fma($f1.f64, $f2.f64, $f3.f64)));"},
-    {{kFnmsub}, Scalar, "\t$f0.f64 = -std::fma($f1.f64, $f2.f64, -$f3.f64);"},
-    {{kFnmsubs}, Scalar, "\t$f0.f64 = double(float(-std::fma($f1.f64, $f2.f64, -$f3.f64)));"},
+    {{kFmadd}, Scalar, "\t$f0.f64 = std::fma($n1, $n2, $n3);"},
+    {{kFmadds}, Scalar, "\t$f0.f64 = qel::ppc::MultiplyAdd($n1, $n2, $n3);"},
+    {{kFmsub}, Scalar, "\t$f0.f64 = std::fma($n1, $n2, -$n3);"},
+    {{kFmsubs}, Scalar, "\t$f0.f64 = qel::ppc::MultiplySubtract($n1, $n2, $n3);"},
+    {{kFnmadd}, Scalar, "\t$f0.f64 = -std::fma($n1, $n2, $n3);"},
+    {{kFnmadds}, Scalar, "\t$f0.f64 = -qel::ppc::MultiplyAdd($n1, $n2, $n3);"},
+    {{kFnmsub}, Scalar, "\t$f0.f64 = -std::fma($n1, $n2, -$n3);"},
+    {{kFnmsubs}, Scalar, "\t$f0.f64 = -qel::ppc::MultiplySubtract($n1, $n2, $n3);"},
 };
 
 }  // namespace

@@ -93,16 +93,16 @@ std::vector<Local> RegisterLocals(const LocalsUsage& locals) {
   return registers;
 }
 
-// A part of the function that is a function of its own looks for the registers in the context,
+// A piece of the function that is a function of its own looks for the registers in the context,
 // where a caller further up may have its own. That caller expects only the preserved ones back, and
-// without any, a jump to the part needs no room on the host's stack: it may be one of a long loop.
+// without any, a jump to the piece needs no room on the host's stack: it may be one of a long loop.
 void AppendLending(std::string& out, const std::vector<Local>& registers) {
-  out += "\tconst auto lend_registers = [&](PPCFunc& part) __attribute__((always_inline)) {\n";
+  out += "\tconst auto lend_registers = [&](PPCFunc& piece) __attribute__((always_inline)) {\n";
   for (const Local& local : registers) {
     if (local.is_preserved) Append(out, "\t\tconst auto outer_{0} = ctx.{0};\n", local.name);
     Append(out, "\t\tctx.{0} = {0};\n", local.name);
   }
-  out += "\t\tpart(ctx, base);\n";
+  out += "\t\tpiece(ctx, base);\n";
   for (const Local& local : registers) {
     Append(out, "\t\t{0} = ctx.{0};\n", local.name);
     if (local.is_preserved) Append(out, "\t\tctx.{0} = outer_{0};\n", local.name);
@@ -113,7 +113,7 @@ void AppendLending(std::string& out, const std::vector<Local>& registers) {
 void AppendLocals(std::string& out, const BuilderContext& builder) {
   LocalsUsage locals = builder.locals;
   if (builder.lends_registers) {
-    // A part may use registers that this function has only saved.
+    // A piece may use registers that this function has only saved.
     const auto add = [](auto& used, const auto& saved) {
       std::ranges::transform(used, saved, used.begin(), std::logical_or());
     };
@@ -127,6 +127,9 @@ void AppendLocals(std::string& out, const BuilderContext& builder) {
   if (locals.temp) out += "\tPPCRegister temp{};\n";
   if (locals.vtemp) out += "\tPPCVRegister vTemp{};\n";
   if (locals.ea) out += "\tuint32_t ea{};\n";
+  for (std::size_t i = 0; i < locals.s.size(); ++i) {
+    if (locals.s[i]) Append(out, "\tPPCRegister s{}{{}};\n", i);
+  }
   if (locals.mode) AppendModeLocals(out, locals);
   if (builder.lends_registers) AppendLending(out, registers);
 }
@@ -278,11 +281,7 @@ class FunctionEmitter {
     const FunctionNode* next = environment_.graph->getFunction(end);
     if (!next || function_.contains(end)) return;
     const u32 last = environment_.binary_view->readWord(end - 4).value_or(0);
-    const DecodedInstruction insn = DecodeInstruction(end - 4, last);
-    // A call at the very end does not return.
-    if (last == 0 || (insn.isBranch() && (insn.InBranchIdSet() || !insn.isConditionalBranch()))) {
-      return;
-    }
+    if (!DecodeInstruction(end - 4, last).runsOn()) return;
     builder_.emit_call("\t", *next);
     body_ += "\treturn;\n";
   }

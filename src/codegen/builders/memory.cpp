@@ -61,11 +61,18 @@ void Stmw(BuilderContext& builder, const Emitter&) {
   }
 }
 
+void LoadSingle(BuilderContext& builder, const Emitter& emitter) {
+  Scalar(builder, emitter);
+  builder.emit_text("\t$f0.f64 = qel::ppc::WidenSingle($s0.u32);");
+  builder.loaded_singles |= u32{1} << builder.operand(0);
+}
+
 // The reservation is the memory word that the load saw, in guest byte order: the store succeeds
-// when the word is still the same. $x is the width.
+// when the word is still the same. The load is volatile, because the compiler would move it out of
+// a loop that only waits for another thread. $x is the width.
 constexpr std::string_view kLoadReserved =
     "\t$ea = $a1$g2.u32;\n"
-    "\t$reserved.u$x = *(uint$x_t*)QEL_RAW_ADDR($ea);\n"
+    "\t$reserved.u$x = *(volatile uint$x_t*)QEL_RAW_ADDR($ea);\n"
     "\t$g0.u64 = __builtin_bswap$x($reserved.u$x);";
 constexpr std::string_view kStoreConditional =
     "\t$ea = $a1$g2.u32;\n"
@@ -103,7 +110,9 @@ constexpr Emitter kEmitters[] = {
     {{kLwaux}, Line, kLoadAlgebraicUpdateIndexed, "LOAD_U32", "int32_t"},
 
     {{kLhbrx}, Line, "\t$g0.u64 = __builtin_bswap16(QEL_$mmxLOAD_U16($a1$g2.u32));"},
-    {{kLwbrx}, Line, "\t$g0.u64 = __builtin_bswap32(QEL_$mmxLOAD_U32($a1$g2.u32));"},
+    {{kLwbrx},
+     Line,
+     "\t$g0.u64 = ppc_reversed_word_(__builtin_bswap32(QEL_$mmxLOAD_U32($a1$g2.u32)));"},
 
     {{kStb}, Line, kStore, "STORE_U8", "u8"},
     {{kSth}, Line, kStore, "STORE_U16", "u16"},
@@ -126,20 +135,17 @@ constexpr Emitter kEmitters[] = {
     {{kStwbrx}, Line, "\tQEL_$mmxSTORE_U32($a1$g2.u32, __builtin_bswap32($g0.u32));"},
     {{kStmw}, Stmw},
 
-    // Single-precision values are widened and narrowed on their way through `temp`.
-    {{kLfs}, Scalar, "\t$temp.u32 = QEL_LOAD_U32($a2$i1);\n\t$f0.f64 = double($temp.f32);"},
-    {{kLfsx}, Scalar, "\t$temp.u32 = QEL_LOAD_U32($a1$g2.u32);\n\t$f0.f64 = double($temp.f32);"},
+    {{kLfs}, LoadSingle, "\t$s0.u32 = QEL_LOAD_U32($a2$i1);"},
+    {{kLfsx}, LoadSingle, "\t$s0.u32 = QEL_LOAD_U32($a1$g2.u32);"},
     {{kLfsu},
-     Scalar,
+     LoadSingle,
      "\t$ea = $i1 + $g2.u32;\n"
-     "\t$temp.u32 = QEL_LOAD_U32($ea);\n"
-     "\t$f0.f64 = double($temp.f32);\n"
+     "\t$s0.u32 = QEL_LOAD_U32($ea);\n"
      "\t$g2.u64 = $ea;"},
     {{kLfsux},
-     Scalar,
+     LoadSingle,
      "\t$ea = $g1.u32 + $g2.u32;\n"
-     "\t$temp.u32 = QEL_LOAD_U32($ea);\n"
-     "\t$f0.f64 = double($temp.f32);\n"
+     "\t$s0.u32 = QEL_LOAD_U32($ea);\n"
      "\t$g1.u64 = $ea;"},
     {{kLfd}, Scalar, "\t$f0.u64 = QEL_LOAD_U64($a2$i1);"},
     {{kLfdx}, Scalar, "\t$f0.u64 = QEL_LOAD_U64($a1$g2.u32);"},
@@ -148,25 +154,17 @@ constexpr Emitter kEmitters[] = {
      Scalar,
      "\t$ea = $g1.u32 + $g2.u32;\n\t$f0.u64 = QEL_LOAD_U64($ea);\n\t$g1.u64 = $ea;"},
 
-    {{kStfs},
-     Scalar,
-     "\t$temp.f32 = float($f0.f64);\n"
-     "\tQEL_$mmdSTORE_U32($a2$i1, $temp.u32);"},
-    {{kStfsx},
-     Scalar,
-     "\t$temp.f32 = float($f0.f64);\n"
-     "\tQEL_$mmxSTORE_U32($a1$g2.u32, $temp.u32);"},
+    {{kStfs}, Scalar, "\tQEL_$mmdSTORE_U32($a2$i1, $w0);"},
+    {{kStfsx}, Scalar, "\tQEL_$mmxSTORE_U32($a1$g2.u32, $w0);"},
     {{kStfsu},
      Scalar,
      "\t$ea = $i1 + $g2.u32;\n"
-     "\t$temp.f32 = float($f0.f64);\n"
-     "\tQEL_STORE_U32($ea, $temp.u32);\n"
+     "\tQEL_STORE_U32($ea, $w0);\n"
      "\t$g2.u64 = $ea;"},
     {{kStfsux},
      Scalar,
-     "\t$temp.f32 = float($f0.f64);\n"
      "\t$ea = $g1.u32 + $g2.u32;\n"
-     "\tQEL_$mmxSTORE_U32($ea, $temp.u32);\n"
+     "\tQEL_$mmxSTORE_U32($ea, $w0);\n"
      "\t$g1.u64 = $ea;"},
     {{kStfd}, Scalar, "\tQEL_$mmdSTORE_U64($a2$i1, $f0.u64);"},
     {{kStfdx}, Scalar, "\tQEL_$mmxSTORE_U64($a1$g2.u32, $f0.u64);"},

@@ -64,6 +64,11 @@ void Mtcrf(BuilderContext& builder, const Emitter&) {
   WriteConditionFields(builder, builder.operand(0), builder.operand(1));
 }
 
+void Mffs(BuilderContext& builder, const Emitter& emitter) {
+  Line(builder, emitter);
+  builder.loaded_singles = 0;
+}
+
 // Each bit of the mask selects four bits of the register.
 void Mtfsf(BuilderContext& builder, const Emitter&) {
   u32 mask = 0;
@@ -102,7 +107,7 @@ constexpr Emitter kEmitters[] = {
     {{kMtcr}, Mtcr},
     {{kMtcrf, kMtocrf}, Mtcrf},
 
-    {{kMffs}, Line, "\t$f0.u64 = ctx.fpscr.loadFromHost();"},
+    {{kMffs}, Mffs, "\t$f0.u64 = ctx.fpscr.loadFromHost();"},
     {{kMtfsf}, Mtfsf},
 };
 

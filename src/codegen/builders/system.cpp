@@ -81,7 +81,7 @@ void Tdi(BuilderContext& builder, const Emitter&) {
 
 constexpr Emitter kEmitters[] = {
     {{kSync, kEieio}, Line, "\tstd::atomic_thread_fence(std::memory_order_seq_cst);"},
-    {{kLwsync}, Line, "\tstd::atomic_thread_fence(std::memory_order_acq_rel);"},
+    {{kLwsync, kIsync}, Line, "\tstd::atomic_thread_fence(std::memory_order_acq_rel);"},
 
     {{kAttn, kNop}, Nothing},
     {{kDb16cyc, kCctpl, kCctpm, kCctph}, Nothing},

@@ -2,7 +2,8 @@
 
 // Vector loads and stores. A register holds its 16 bytes in reverse order, so a block is
 // byte-shuffled between memory and register, and elements are counted from the register's end.
-// Operands are register, base, index.
+// Loads are volatile, because the compiler would move them out of a loop that only waits for
+// another thread. Operands are register, base, index.
 
 namespace qel::codegen {
 namespace {
@@ -12,7 +13,7 @@ using enum InstructionId;
 constexpr std::string_view kLoadBlock =
     "\t$ea = ($a1$g2.u32) & ~0xF;\n"
     "\tsimde_mm_store_si128((simde__m128i*)$v0.u8, simde_mm_shuffle_epi8("
-    "simde_mm_load_si128((simde__m128i*)QEL_RAW_ADDR($ea)), "
+    "*(volatile simde__m128i*)QEL_RAW_ADDR($ea), "
     "simde_mm_load_si128((simde__m128i*)VectorMaskL)));";
 constexpr std::string_view kStoreBlock =
     "\t$ea = ($a1$g2.u32) & ~0xF;\n"
@@ -38,13 +39,13 @@ constexpr Emitter kEmitters[] = {
      Line,
      "\t$temp.u32 = $a1$g2.u32;\n"
      "\tsimde_mm_store_si128((simde__m128i*)$v0.u8, simde_mm_shuffle_epi8("
-     "simde_mm_load_si128((simde__m128i*)QEL_RAW_ADDR($temp.u32 & ~0xF)), "
+     "*(volatile simde__m128i*)QEL_RAW_ADDR($temp.u32 & ~0xF), "
      "simde_mm_load_si128((simde__m128i*)&VectorMaskL[($temp.u32 & 0xF) * 16])));"},
     {{kLvrx, kLvrx128},
      Line,
      "\t$temp.u32 = $a1$g2.u32;\n"
      "\tsimde_mm_store_si128((simde__m128i*)$v0.u8, $temp.u32 & 0xF ? simde_mm_shuffle_epi8("
-     "simde_mm_load_si128((simde__m128i*)QEL_RAW_ADDR($temp.u32 & ~0xF)), "
+     "*(volatile simde__m128i*)QEL_RAW_ADDR($temp.u32 & ~0xF), "
      "simde_mm_load_si128((simde__m128i*)&VectorMaskR[($temp.u32 & 0xF) * 16])) : "
      "simde_mm_setzero_si128());"},
     {{kStvlx, kStvlx128, kStvlxl128},

@@ -5,57 +5,12 @@
 #include <qel/system/mmio_handler.h>
 #include <qel/thread/mutex.h>
 
-#include <algorithm>
-#include <cstring>
+#include <array>
+#include <bit>
 
 namespace qel::runtime {
-namespace {
 
 using arch::Exception;
-
-// Reads an instruction byte by byte, so that no bytes after its end are accessed.
-class InstructionReader {
- public:
-  explicit InstructionReader(const u8* begin) : begin_(begin), next_(begin) {}
-
-  u8 Next() { return *next_++; }
-  u8 Peek() const { return *next_; }
-  void Skip(std::size_t count) { next_ += count; }
-  u32 NextConstant() {
-    u32 value;
-    std::memcpy(&value, next_, sizeof(value));
-    next_ += sizeof(value);
-    return value;
-  }
-  std::size_t length() const { return next_ - begin_; }
-
- private:
-  const u8* const begin_;
-  const u8* next_;
-};
-
-bool DecodeOpcode(InstructionReader& reader, MMIOHandler::DecodedLoadStore& out) {
-  switch (reader.Next()) {
-    case 0x8B:
-      out.is_load = true;
-      return true;
-    case 0x89:
-      return true;
-    case 0xC7:
-      out.is_constant = true;
-      return true;
-    case 0x0F: {
-      if (reader.Next() != 0x38) return false;
-      const u8 opcode = reader.Next();
-      out.is_load = opcode == 0xF0;
-      out.byte_swap = true;
-      return opcode == 0xF0 || opcode == 0xF1;
-    }
-  }
-  return false;
-}
-
-}  // namespace
 
 MMIOHandler* MMIOHandler::global_handler_ = nullptr;
 
@@ -113,27 +68,6 @@ bool MMIOHandler::CheckStore(u32 address, u32 value) {
   return true;
 }
 
-bool MMIOHandler::TryDecodeLoadStore(const u8* instruction, DecodedLoadStore& out) {
-  out = {};
-  InstructionReader reader(instruction);
-  const u8 rex = (reader.Peek() & 0xF0) == 0x40 ? reader.Next() : 0;
-  if (!DecodeOpcode(reader, out)) return false;
-
-  const u8 mod_rm = reader.Next();
-  const u8 mod = mod_rm >> 6;
-  const u8 rm = mod_rm & 7;
-  out.value_register = (mod_rm >> 3 & 7) + (rex & 4 ? 8 : 0);
-  const u8 base = rm == 4 ? reader.Next() & 7 : rm;
-  // Guest memory is always reached through a base register.
-  const bool has_base = base != 5 || mod != 0;
-  if (!has_base) return false;
-  if (mod == 1) reader.Skip(1);
-  if (mod == 2) reader.Skip(4);
-  if (out.is_constant) out.constant = reader.NextConstant();
-  out.length = reader.length();
-  return true;
-}
-
 bool MMIOHandler::ExceptionCallbackThunk(Exception* exception, void* data) {
   return static_cast<MMIOHandler*>(data)->ExceptionCallback(exception);
 }
@@ -148,13 +82,13 @@ bool MMIOHandler::ExceptionCallback(Exception* exception) {
   if (address < virtual_membase_ || address > memory_end_) return false;
 
   const bool is_write = exception->access_violation_operation() == Operation::kWrite;
-  MMIORange* range = nullptr;
+  bool is_device = false;
   u32 guest_address = 0;
   if (address < physical_membase_) {
     guest_address = host_to_guest_virtual_(host_to_guest_virtual_context_, address);
-    range = LookupRange(guest_address);
+    is_device = LookupRange(guest_address) != nullptr;
   }
-  if (range ? AccessRange(*range, guest_address, exception) : RestoreAccess(address, is_write)) {
+  if (is_device ? AccessDevice(guest_address, exception) : RestoreAccess(address, is_write)) {
     return true;
   }
   const bool is_physical = address >= physical_membase_;
@@ -166,28 +100,53 @@ bool MMIOHandler::ExceptionCallback(Exception* exception) {
   return false;
 }
 
-// Executes the faulting instruction through the range's callbacks, and resumes the thread after it.
-bool MMIOHandler::AccessRange(const MMIORange& range, u32 address, Exception* exception) {
+// Executes the faulting instruction with the device's registers in place of memory, and resumes the
+// thread after it.
+bool MMIOHandler::AccessDevice(u32 address, Exception* exception) {
   DecodedLoadStore access;
   if (!TryDecodeLoadStore(reinterpret_cast<const u8*>(exception->pc()), access)) {
     QEL_LOG_ERROR(log::core, "Unable to decode MMIO load or store instruction at {:p}",
                   reinterpret_cast<const void*>(exception->pc()));
     return false;
   }
-  // Host code byte-swaps its accesses to guest memory, so a plain MOV reads or writes a number in
-  // the guest's byte order.
-  const auto convert = [&access](u32 value) { return access.byte_swap ? value : byte_swap(value); };
-  if (access.is_load) {
-    exception->ModifyIntRegister(access.value_register) =
-        convert(range.read(nullptr, range.callback_context, address));
-  } else {
-    const u32 value = access.is_constant
-                          ? access.constant
-                          : u32(exception->thread_context()->int_registers[access.value_register]);
-    range.write(nullptr, range.callback_context, address, convert(value));
+  arch::HostThreadContext& context = *exception->thread_context();
+  const u64 memory = access.ReadsMemory() ? ReadBytes(address, access.is_64_bit) : 0;
+  using Words = std::array<u32, 4>;
+  const auto vector = std::bit_cast<Words>(context.xmm_registers[access.operand_register]);
+  const std::size_t index = access.constant % vector.size();
+  const u64 operand = access.is_vector     ? vector[index]
+                      : access.is_constant ? static_cast<i32>(access.constant)
+                                           : context.int_registers[access.operand_register];
+  const u64 result = access.is_load ? access.Execute(operand, memory, context.eflags)
+                                    : access.Execute(memory, operand, context.eflags);
+  if (access.HasResult()) {
+    if (access.is_load && access.is_vector) {
+      Words words = access.is_constant ? vector : Words{};
+      words[index] = static_cast<u32>(result);
+      exception->ModifyXmmRegister(access.value_register) = std::bit_cast<arch::HostVector>(words);
+    } else if (access.is_load) {
+      exception->ModifyIntRegister(access.value_register) = result;
+    } else {
+      WriteBytes(address, access.is_64_bit, result);
+    }
   }
   exception->set_resume_pc(exception->pc() + access.length);
   return true;
+}
+
+// Host code finds the registers in guest memory as the guest would have stored them, big-endian.
+u64 MMIOHandler::ReadBytes(u32 address, bool is_64_bit) {
+  u32 high = 0;
+  u32 low = 0;
+  CheckLoad(address, &high);
+  if (is_64_bit) CheckLoad(address + 4, &low);
+  return byte_swap(u64{high} << 32 | low);
+}
+
+void MMIOHandler::WriteBytes(u32 address, bool is_64_bit, u64 bytes) {
+  const u64 value = byte_swap(bytes);
+  CheckStore(address, static_cast<u32>(value >> 32));
+  if (is_64_bit) CheckStore(address + 4, static_cast<u32>(value));
 }
 
 bool MMIOHandler::RestoreAccess(u8* address, bool is_write) {

@@ -129,6 +129,9 @@ class Interpreter {
       case kLfd:
         F(a) = Load<double>(address());
         break;
+      case kLfs:
+        F(a) = Load<float>(address());
+        break;
       case kStw:
         Store(address(), static_cast<u32>(R(a)));
         break;
@@ -141,6 +144,9 @@ class Interpreter {
         break;
       case kStfd:
         Store(address(), F(a));
+        break;
+      case kStfs:
+        Store(address(), static_cast<float>(F(a)));
         break;
       case kLvx:
       case kLvx128:

@@ -74,8 +74,12 @@ constexpr u32 Std(u32 rs, u32 offset, u32 ra) { return Immediate(62, rs, ra, off
 constexpr u32 Ld(u32 rt, u32 offset, u32 ra) { return Immediate(58, rt, ra, offset); }
 constexpr u32 Stfd(u32 fs, u32 offset, u32 ra) { return Immediate(54, fs, ra, offset); }
 constexpr u32 Lfd(u32 ft, u32 offset, u32 ra) { return Immediate(50, ft, ra, offset); }
+constexpr u32 Stfs(u32 fs, u32 offset, u32 ra) { return Immediate(52, fs, ra, offset); }
+constexpr u32 Lfs(u32 ft, u32 offset, u32 ra) { return Immediate(48, ft, ra, offset); }
 
 constexpr u32 Fields(u32 word, u32 a, u32 b, u32 c) { return word | a << 21 | b << 16 | c << 11; }
+constexpr u32 Fadd(u32 ft, u32 fa, u32 fb) { return Fields(0xFC00002A, ft, fa, fb); }
+constexpr u32 Fneg(u32 ft, u32 fb) { return Fields(0xFC000050, ft, 0, fb); }
 constexpr u32 Mflr(u32 r) { return Fields(0x7C0802A6, r, 0, 0); }
 constexpr u32 Mtlr(u32 r) { return Fields(0x7C0803A6, r, 0, 0); }
 constexpr u32 Mfctr(u32 r) { return Fields(0x7C0902A6, r, 0, 0); }
@@ -439,13 +443,10 @@ class Writer {
       case 6:
         if (HasAny(live, kFloat) && Chance(60)) {
           const u32 from = Pick(live, kFloat), other = Pick(live, kFloat);
-          // fadd, or fneg
-          return Emit(chunk,
-                      {Chance(50) ? Fields(0xFC00002A, set(kFloat, Target(kFloat)), from, other)
-                                  : Fields(0xFC000050, set(kFloat, Target(kFloat)), 0, from)});
+          return Emit(chunk, {Chance(50) ? Fadd(set(kFloat, Target(kFloat)), from, other)
+                                         : Fneg(set(kFloat, Target(kFloat)), from)});
         }
-        return Emit(chunk, {Lfd(set(kFloat, Target(kFloat)),
-                                RandomProgram::kDoubles + 8 * Random(32), 13)});
+        return WriteFloatLoad(chunk, live);
       case 7:
         if (HasAny(live, kVector) && Chance(60)) {
           const u32 from = Pick(live, kVector), other = Pick(live, kVector);
@@ -471,6 +472,18 @@ class Writer {
     }
   }
 
+  // The recompiler remembers which registers hold a loaded float, so many of these held something
+  // else before, on another path or soon after.
+  void WriteFloatLoad(u32 chunk, Registers& live) {
+    const Registers used = live & writable_;
+    const u32 target = HasAny(used, kFloat) && Chance(70) ? Pick(used, kFloat) : Target(kFloat);
+    live.set(kFloat.first + target);
+    // The upper word of a finite double is a finite float.
+    const u32 offset = RandomProgram::kDoubles + 8 * Random(32);
+    Emit(chunk, {(Chance(30) ? Lfd : Lfs)(target, offset, 13)});
+    if (Chance(30)) Emit(chunk, {Fneg(target, target), Fadd(target, target, target)});
+  }
+
   void WriteCompare(u32 chunk, Registers& live, u32 a, u32 b) {
     const u32 field = Pick(writable_, kCondition);
     live.set(kCondition.first + field);
@@ -481,7 +494,8 @@ class Writer {
   void WriteStore(u32 chunk, const Registers& live) {
     const u32 kind = Random(4);
     if (kind == 0 && HasAny(live, kFloat)) {
-      Emit(chunk, {Stfd(Pick(live, kFloat), RandomProgram::kDoubles + 8 * Random(32), 13)});
+      Emit(chunk, {(Chance(50) ? Stfd : Stfs)(Pick(live, kFloat),
+                                              RandomProgram::kDoubles + 8 * Random(32), 13)});
     } else if (kind == 1 && HasAny(live, kVector)) {
       Emit(chunk, {Addi(12, 0, RandomProgram::kVectors + 16 * Random(16)),
                    Stvx(Pick(live, kVector), 13, 12)});

@@ -1,5 +1,6 @@
 #include "virtual_display.h"
 
+#include <X11/Xlib.h>
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <qel/memory/byte_order.h>
@@ -135,7 +136,7 @@ VirtualDisplay::VirtualDisplay(const Options& options) {
   server_ = std::make_unique<Process>(std::vector<std::string>{
       "sh", "-c",
       fmt::format("exec Xvfb -displayfd 3 -screen 0 {}x{}x24 -fbdir '{}' -nolisten tcp -noreset "
-                  "-nocursor -dpi 96 3>'{}'",
+                  "-nocursor -dpi 96 -r 3>'{}'",
                   options.width, options.height, folder_.path().string(), number_file.string())});
   WaitUntil([&] { return ReadAll(number_file).ends_with('\n') || server_->WaitForExit(0ms); });
   const std::string number = ReadAll(number_file);
@@ -176,6 +177,13 @@ void VirtualDisplay::Click(int x, int y, int button) const {
   Xdotool(fmt::format("mousemove {} {} click {}", x, y, button));
 }
 
+void VirtualDisplay::SetKeyRepeat(bool is_on) const {
+  Display* const display = ::XOpenDisplay(name_.c_str());
+  if (!display) throw std::runtime_error("cannot connect to display " + name_);
+  is_on ? ::XAutoRepeatOn(display) : ::XAutoRepeatOff(display);
+  ::XCloseDisplay(display);
+}
+
 std::string VirtualDisplay::WaitForWindow(const std::string& title) const {
   std::string id;
   // The search fails when a window that it is looking at disappears, so it is repeated.
@@ -188,6 +196,14 @@ std::string VirtualDisplay::WaitForWindow(const std::string& title) const {
   if (!found) throw std::runtime_error("no window is called " + title);
   Xdotool("windowfocus --sync " + id);
   return id;
+}
+
+bool VirtualDisplay::CloseWindow(const std::function<bool()>& is_closed) const {
+  // Openbox misses keys while it adapts to a keyboard that is new to it, as xdotool's is at first.
+  return WaitUntil([&] {
+    Xdotool("key alt+F4");
+    return WaitUntil(is_closed, 10s);
+  });
 }
 
 Screenshot VirtualDisplay::Capture() const {

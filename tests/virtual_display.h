@@ -39,12 +39,11 @@ class Process {
   // Returns false if the process ends without printing the text.
   bool WaitForOutput(const std::string& text);
   void Signal(int signal) const;
+  bool HasExited();
   // Returns the exit code, 128 + N after signal N, or nothing if it keeps running.
   std::optional<int> WaitForExit(std::chrono::milliseconds limit = kTimeLimit);
 
  private:
-  bool HasExited();
-
   const TempDir folder_;
   pid_t id_;
   std::optional<int> status_;
@@ -69,7 +68,7 @@ class VirtualDisplay {
   struct Options {
     int width = 1024;
     int height = 768;
-    // Needed for fullscreen and for closing a window ("key alt+F4"). It adds a frame to windows.
+    // Needed for fullscreen and for CloseWindow. It adds a frame to windows.
     bool window_manager = false;
   };
 
@@ -85,8 +84,13 @@ class VirtualDisplay {
   // Runs xdotool with arguments in the shell's syntax, and returns what it printed.
   std::string Xdotool(const std::string& arguments) const;
   void Click(int x, int y, int button = 1) const;
+  // Whether keys that are held down repeat. They do not at first, because on a busy machine a short
+  // press can take long.
+  void SetKeyRepeat(bool is_on) const;
   // Waits for the window with this title, sets the keyboard focus to it, and returns its id.
   std::string WaitForWindow(const std::string& title) const;
+  // Presses Alt+F4 until the condition holds, and returns whether it does.
+  bool CloseWindow(const std::function<bool()>& is_closed) const;
 
   Screenshot Capture() const;
   // If QEL_SCREENSHOTS names a folder, the last screenshot is saved there as NAME.png.

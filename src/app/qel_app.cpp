@@ -13,7 +13,6 @@
 #include <qel/qel_app.h>
 #include <qel/status.h>
 #include <qel/system/kernel_state.h>
-#include <qel/system/xam/content_manager.h>
 #include <qel/system/xthread.h>
 #include <qel/thread/thread.h>
 #include <qel/ui/overlay/achievement_toast.h>
@@ -186,10 +185,6 @@ void QelApp::EndGame() {
   // No guest thread may be left waiting for the UI thread, which is about to wait for them.
   app_context().QuitFromUIThread();
   kernel::xam::CloseDialogsFromUIThread();
-  // The game can begin no other save by now, and may be in the middle of one.
-  if (main_thread_->is_running()) {
-    runtime_->kernel_state()->content_manager()->AwaitNewContent();
-  }
   runtime_->kernel_state()->EndGuestThreads();
   thread::Wait(main_thread_watcher_.get(), false, std::chrono::milliseconds::max());
   main_thread_watcher_.reset();

@@ -72,6 +72,10 @@ std::unique_ptr<filesystem::FileLock> LockUnlocks(const fs::path& path) {
 
 }  // namespace
 
+AchievementManager::~AchievementManager() {
+  if (!is_saved_) SaveUnlockState();
+}
+
 bool AchievementManager::LoadMetadataFile(const fs::path& path) {
   const auto file = ReadTomlFile(path);
   if (!file) {
@@ -123,6 +127,7 @@ void AchievementManager::SaveUnlockState() const {
   lock.unlock();
   if (path.empty()) return;
 
+  is_saved_ = false;
   std::error_code error;
   fs::create_directories(path.parent_path(), error);
   if (error) {
@@ -139,6 +144,7 @@ void AchievementManager::SaveUnlockState() const {
     text += fmt::format("[unlocked.{}]\nfiletime = {}\n\n", id, time);
   }
   error = filesystem::ReplaceFile(path, text);
+  is_saved_ = !error;
   if (error) {
     QEL_LOG_WARN(log::sys, "Achievement save: cannot write {}: {}", path_to_utf8(path),
                  error.message());

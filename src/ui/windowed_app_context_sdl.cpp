@@ -31,7 +31,7 @@ bool SDLWindowedAppContext::Initialize() {
   SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
   const std::string& driver = FLAGS_video_driver_storage_();
   if (!driver.empty()) SDL_SetHint(SDL_HINT_VIDEO_DRIVER, driver.c_str());
-  IgnoreX11RequestsToClosedWindows();
+  SetX11ErrorHandlers();
   if (!SDL_InitSubSystem(SDL_INIT_VIDEO)) {
     QEL_LOG_ERROR(log::core, "SDL_InitSubSystem(SDL_INIT_VIDEO) failed: {}", SDL_GetError());
     return false;

@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <catch2/catch_test_macros.hpp>
+#include <catch2/generators/catch_generators.hpp>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -105,7 +106,28 @@ TEST_CASE_METHOD(Fixture, "a hook that throws leaves nothing running") {
   CHECK(Runtime::instance() == nullptr);
 }
 
-TEST_CASE_METHOD(Fixture, "a game that the player ends may finish the save that it is writing") {
+void Pause() { system::XThread::GetCurrentThread()->Delay(0, 0, -50'000); }
+
+// Goes on until the game is being ended, and a little longer.
+void WriteSave(PPCContext&, u8*) {
+  const thread::HostCodeScope host_code;
+  system::KernelState& kernel = *system::kernel_state();
+  system::xam::ContentManager& content = *kernel.content_manager();
+  system::xam::XCONTENT_AGGREGATE_DATA data = {};
+  data.set_file_name("slot");
+  content.CreateContent("save", 0, data);
+  while (!content.is_game_ending()) Pause();
+  Pause();
+  kernel.file_system()->CreatePath("save:\\data", 0);
+  content.CloseContent("save");
+}
+
+TEST_CASE_METHOD(Fixture,
+                 "a game that is ended may finish the save that one of its threads writes") {
+  enum End { kByPlayer, kByReturning, kByTerminatingTitle };
+  static End end;
+  end = GENERATE(kByPlayer, kByReturning, kByTerminatingTitle);
+  CAPTURE(end);
   static std::atomic<bool> is_saving;
   is_saving = false;
   const PPCFuncMapping functions[] = {
@@ -113,22 +135,24 @@ TEST_CASE_METHOD(Fixture, "a game that the player ends may finish the save that 
        [](PPCContext&, u8*) {
          const thread::HostCodeScope host_code;
          system::KernelState& kernel = *system::kernel_state();
-         system::xam::XCONTENT_AGGREGATE_DATA data = {};
-         data.set_file_name("slot");
-         kernel.content_manager()->CreateContent("save", 0, data);
+         {
+           const auto saver = system::make_object<system::XThread>(&kernel, 0, 0, kEntry + 4, 0, 0,
+                                                                   /*guest_thread=*/true);
+           if (saver->Create() != 0) return;
+         }
+         while (kernel.content_manager()->GetOpenPackagePath("save").empty()) Pause();
          is_saving = true;
-         const auto wait = [] { system::XThread::GetCurrentThread()->Delay(0, 0, -50'000); };
-         while (!kernel.emulator()->app_context()->HasQuitFromUIThread()) wait();
-         wait();
-         kernel.file_system()->CreatePath("save:\\data", 0);
-         kernel.content_manager()->CloseContent("save");
+         if (end == kByTerminatingTitle) kernel.TerminateTitle();
+         while (end == kByPlayer) Pause();
        }},
+      {kEntry + 4, WriteSave},
       {}};
   const PPCImageInfo image = Describe(functions);
   ui::ConsoleAppContext context;
   Game game(context, image, folder);
   REQUIRE(game.Start());
   REQUIRE(test::WaitUntil([] { return is_saving.load(); }));
+  if (end != kByPlayer) context.RunMainMessageLoop();
   game.Stop();
   CHECK(std::filesystem::exists(folder.path() / "0000000000000000/00000000/00000000/slot/data"));
 }

@@ -1,11 +1,17 @@
+#include <qel/filesystem/vfs.h>
 #include <qel/logging.h>
 #include <qel/qel_app.h>
 #include <qel/system/achievement_manager.h>
+#include <qel/system/kernel_state.h>
+#include <qel/system/xam/content_manager.h>
+#include <qel/system/xthread.h>
+#include <qel/thread/host_code.h>
 
 #include <atomic>
 #include <utility>
 
-// A game that never ends by itself, and that overrides the three hooks for dialogs.
+// A game that never ends by itself, is always in the middle of a save, and overrides the three
+// hooks for dialogs.
 
 namespace {
 
@@ -15,10 +21,27 @@ using namespace qel;
 constexpr u32 kImageBase = 0x84000000;
 constexpr u32 kEntry = kImageBase + 0x10000;
 
+// Needs a moment for the rest once the game is being ended.
+void WriteSave() {
+  const thread::HostCodeScope host_code;
+  const auto pause = [] { system::XThread::GetCurrentThread()->Delay(0, 0, -50'000); };
+  system::KernelState& kernel = *system::kernel_state();
+  system::xam::ContentManager& content = *kernel.content_manager();
+  system::xam::XCONTENT_AGGREGATE_DATA data = {};
+  data.set_file_name("slot");
+  content.CreateContent("save", 0, data);
+  QEL_LOG_INFO(log::core, "The guest saves");
+  while (!content.is_game_ending()) pause();
+  pause();
+  kernel.file_system()->CreatePath("save:\\data", 0);
+  content.CloseContent("save");
+}
+
 void GuestMain(PPCContext&, u8*) {
   system::RegisterAchievement({.id = 1, .label = "Started"});
   system::UnlockAchievement(1, true);
   QEL_LOG_INFO(log::core, "The guest runs, unlocked={}", system::IsAchievementUnlocked(1));
+  WriteSave();
   while (true) std::atomic_signal_fence(std::memory_order_seq_cst);
 }
 

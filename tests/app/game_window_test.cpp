@@ -1,5 +1,6 @@
 #include <catch2/catch_test_macros.hpp>
 #include <csignal>
+#include <optional>
 
 #include "system/image_fixture.h"
 #include "virtual_display.h"
@@ -18,13 +19,15 @@ struct Game {
   std::unique_ptr<Process> Start(std::vector<std::string> options,
                                  const std::vector<std::string>& environment = {}) {
     options.insert(options.begin(), {ENDLESS_GAME, "--game_data_root=" + folder.path().string(),
-                                     "--user_data_root=.", "--no-fullscreen", "--resolution=480p"});
-    return display.Start(options, environment);
+                                     "--user_data_root=" + folder.path().string(),
+                                     "--no-fullscreen", "--resolution=480p"});
+    return display->Start(options, environment);
   }
 
   static constexpr const char* kPlugin = "--gpu_plugin=xenos";
   const TempDir folder;
-  const VirtualDisplay display{{.window_manager = true}};
+  std::optional<VirtualDisplay> display{std::in_place,
+                                        VirtualDisplay::Options{.window_manager = true}};
 };
 
 TEST_CASE_METHOD(Game, "a game has overlays only with a window and a GPU plug-in") {
@@ -51,16 +54,28 @@ TEST_CASE_METHOD(Game, "a game has overlays only with a window and a GPU plug-in
 
 TEST_CASE_METHOD(Game, "a game's own dialogs are shown, and it can be ended while they are") {
   const auto game = Start({kPlugin});
-  display.WaitForWindow("endless");
+  display->WaitForWindow("endless");
   CHECK(game->WaitForOutput("The game's dialog is drawn"));
   CHECK(game->WaitForOutput("The game's toast announces Started"));
-  display.Xdotool("key F2");
+  display->Xdotool("key F2");
   CHECK(game->WaitForOutput("The game's list is drawn"));
-  SECTION("by closing the window") { display.Xdotool("key alt+F4"); }
+  SECTION("by closing the window") {
+    CHECK(display->CloseWindow([&] { return game->HasExited(); }));
+  }
   SECTION("by Ctrl+C") { game->Signal(SIGINT); }
   const auto status = game->WaitForExit();
   INFO(game->Output());
   CHECK(status == 0);
+}
+
+TEST_CASE_METHOD(Game, "a game may finish its save when the X server goes away") {
+  const auto game = Start({kPlugin});
+  CHECK(game->WaitForOutput("The guest saves"));
+  display.reset();
+  const auto status = game->WaitForExit();
+  INFO(game->Output());
+  CHECK(status == 1);
+  CHECK(std::filesystem::exists(folder.path() / "0000000000000000/00000000/00000000/slot/data"));
 }
 
 TEST_CASE_METHOD(Game, "a game that cannot be loaded takes its window and overlays down") {

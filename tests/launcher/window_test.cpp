@@ -111,9 +111,11 @@ TEST_CASE_METHOD(Desktop, "the window explains each failure and lets the user tr
   REQUIRE(page_reaches("releases == 2"));
   CHECK(launcher.Evaluate("return starts") == "1");
   launcher.Evaluate(long_after);
+  display.SetKeyRepeat(true);
   display.Xdotool("keydown Return");
   CHECK(page_reaches("repeats > 5"));
   display.Xdotool("keyup Return");
+  display.SetKeyRepeat(false);
   REQUIRE(page_reaches("releases == 1"));
   CHECK(launcher.Evaluate("return starts") == "1");
 
@@ -162,8 +164,7 @@ TEST_CASE_METHOD(Desktop, "a build waits for consent, and ends when the window i
   const fs::path compiler = fmt::format("/proc/{}/exe", std::stoi(ReadAll(repo / "port/pid")));
   REQUIRE(fs::exists(compiler));
   display.WaitForWindow(LauncherWindow::kTitle);
-  display.Xdotool("key alt+F4");
-  CHECK(WaitUntil([&] { return !fs::exists(compiler); }));
+  CHECK(display.CloseWindow([&] { return !fs::exists(compiler); }));
 }
 
 }  // namespace

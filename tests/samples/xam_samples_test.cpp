@@ -155,7 +155,9 @@ TEST_CASE_METHOD(Dialogs, "a game can be ended while its message box is open") {
   const auto game = Start({kPlugin});
   display.WaitForWindow("dialogs");
   WaitForButtons(3, "");
-  SECTION("by closing the window") { display.Xdotool("key alt+F4"); }
+  SECTION("by closing the window") {
+    CHECK(display.CloseWindow([&] { return game->HasExited(); }));
+  }
   SECTION("by Ctrl+C") { game->Signal(SIGINT); }
   SECTION("by SIGTERM") { game->Signal(SIGTERM); }
   Finish(*game);

@@ -49,6 +49,23 @@ TEST_CASE("callbacks hear of new unlocks, and notifications only of those to sho
   CHECK(heard == "unlock:a show:a unlock:b show-locked:c unlock:c ");
 }
 
+TEST_CASE("an achievement whose file cannot be written is saved at the end") {
+  const qel::test::TempDir dir;
+  dir.Write("achievements", "takes the place of the folder");
+  const auto file = dir.path() / "achievements" / "unlocks.toml";
+  {
+    AchievementManager manager;
+    manager.SetUnlockSavePath(file);
+    manager.RegisterAchievement({1});
+    CHECK(manager.UnlockAchievement(1, Silent) == Unlocked);
+    std::filesystem::remove(dir.path() / "achievements");
+  }
+  AchievementManager next;
+  next.SetUnlockSavePath(file);
+  next.LoadUnlockState();
+  CHECK(next.IsUnlocked(1));
+}
+
 TEST_CASE("copies of a game that run at once keep each other's achievements") {
   constexpr u32 kCopies = 4, kOwn = 10, kShared = 1000;
   const qel::test::TempDir dir;

@@ -84,7 +84,7 @@ TEST_CASE("the picture fills the screen, and closing the window ends the program
   display.WaitForWindow("qelprobe");
   CHECK(
       display.WaitForScreen(ShowsCard({0, 0, 1600, 1000}, {0, 50, 1600, 900}), "card_fullscreen"));
-  display.Xdotool("key alt+F4");
+  CHECK(display.CloseWindow([&] { return probe->HasExited(); }));
   CHECK(probe->WaitForExit() == 0);
 }
 

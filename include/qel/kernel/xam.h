@@ -14,7 +14,7 @@ u32 plXGetGameRegion();
 bool plXamIsUIActive();
 
 // Closes every system dialog with its default or cancelled answer, which releases the threads that
-// wait for them. Call on the UI thread after its loop has quit, so that no new ones appear.
+// wait for them. UI thread only. New ones can appear until its loop has quit.
 void CloseDialogsFromUIThread();
 
 }  // namespace qel::kernel::xam

@@ -40,6 +40,10 @@ class AchievementManager {
  public:
   using Callback = std::function<void(const AchievementEvent&)>;
 
+  AchievementManager() = default;
+  // Tries once more to write unlocks that could not be written, for example to a full disk.
+  ~AchievementManager();
+
   // Adds an achievement, or updates the one with its id in place. Returns false for id 0.
   bool RegisterAchievement(AchievementInfo achievement);
   void RegisterAchievements(std::span<const AchievementInfo> achievements);
@@ -81,6 +85,7 @@ class AchievementManager {
 
   // Held while the file is written, and taken before the other one.
   mutable std::mutex save_mutex_;
+  mutable bool is_saved_ = true;  // guarded by save_mutex_
 
   mutable std::mutex mutex_;  // guards all that follows
   std::vector<AchievementInfo> achievements_;

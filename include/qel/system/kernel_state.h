@@ -103,7 +103,7 @@ class KernelState {
   xam::UserProfile* user_profile() const { return user_profile_.get(); }
   AchievementManager* achievements() const { return achievements_.get(); }
   bool is_terminating_title() const { return terminating_title_.load(std::memory_order_acquire); }
-  // True from the start of EndGuestThreads on.
+  // True once the title's threads are being terminated for good.
   bool is_shutting_down() const { return shutting_down_.load(std::memory_order_acquire); }
 
   // Guest addresses of the X_KERNEL_GLOBALS and of the process records in it.
@@ -141,11 +141,12 @@ class KernelState {
   void OnThreadExecute(XThread* thread);
   void OnThreadExit(XThread* thread);
   // Asks the title's guest threads to exit at their next wait; a thread that never waits keeps
-  // running after the timeout. Called on a guest thread, this terminates all of them, the caller
-  // included, and does not return.
+  // running after the timeout. Called on a guest thread, this first gives the others a moment to
+  // finish their saves; then it terminates all of them, the caller included, and does not return.
   void TerminateTitle();
-  // Terminates every guest thread, even one that never waits, and returns when all have exited. The
-  // host calls this before destroying anything that guest code uses.
+  // Gives the guest threads a moment to finish their saves, then terminates every one, even one
+  // that never waits, and returns when all have exited. The host calls this before destroying
+  // anything that guest code uses.
   void EndGuestThreads();
 
   // TLS slots. AllocateTLS returns 0xFFFFFFFF when none is free.
@@ -217,6 +218,7 @@ class KernelState {
   int RunDispatchThread();
 
   std::vector<object_ref<XThread>> GetExecutingGuestThreads();
+  void AwaitSaves();
   void TerminateGuestThreads();
   void SignalAllWaitableObjects();
   void WaitForThreadsToExit(const std::vector<object_ref<XThread>>& threads, u32 timeout_ms);

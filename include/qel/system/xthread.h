@@ -99,6 +99,10 @@ class XThread : public XObject {
   // then released from here. Only this thread uses them.
   std::vector<object_ref<XObject>>& wait_references() { return wait_references_; }
 
+  // Whether the thread waits for a lock that lives in guest memory.
+  bool is_awaiting_lock() const { return is_awaiting_lock_; }
+  void set_awaiting_lock(bool is_awaiting) { is_awaiting_lock_ = is_awaiting; }
+
   // The thread acquires the mutant when it starts, and holds it until it exits.
   void AcquireMutantOnStartup(object_ref<XMutant> mutant);
 
@@ -182,6 +186,7 @@ class XThread : public XObject {
   bool main_thread_ = false;
   std::atomic<bool> running_{false};
   std::atomic<bool> has_exit_status_{false};
+  std::atomic<bool> is_awaiting_lock_{false};
   std::unique_ptr<runtime::ThreadState> thread_state_;
   i32 priority_ = 0;
   u32 apc_irql_ = 0;  // the IRQL that UnlockApc restores

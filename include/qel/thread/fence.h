@@ -2,6 +2,7 @@
 
 #include <qel/types.h>
 
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 
@@ -21,12 +22,25 @@ class Fence {
     std::unique_lock lock(mutex_);
     ++waiters_;
     condition_.wait(lock, [this] { return signalled_; });
-    // The last thread released resets it, so that all threads that waited for this signal are
-    // released.
-    if (--waiters_ == 0) signalled_ = false;
+    EndWait();
+  }
+
+  // Returns false if nobody signals within the limit.
+  bool WaitFor(std::chrono::milliseconds limit) {
+    std::unique_lock lock(mutex_);
+    ++waiters_;
+    const bool is_released = condition_.wait_for(lock, limit, [this] { return signalled_; });
+    EndWait();
+    return is_released;
   }
 
  private:
+  // The last thread released resets it, so that all threads that waited for this signal are
+  // released.
+  void EndWait() {
+    if (--waiters_ == 0) signalled_ = false;
+  }
+
   std::mutex mutex_;
   std::condition_variable condition_;
   bool signalled_ = false;  // guarded by mutex_

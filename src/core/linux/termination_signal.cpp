@@ -34,9 +34,19 @@ TerminationSignal::TerminationSignal(std::function<void()> callback) {
   // The second time the system's own way to end the program is in force.
   action.sa_flags = SA_RESTART | SA_RESETHAND;
   for (const int signal : kSignals) sigaction(signal, &action, nullptr);
+
+  // When a terminal closes, both its shell and the system may report that, so the second time is no
+  // second request. A program that was started with nohup goes on.
+  struct sigaction inherited;
+  sigaction(SIGHUP, nullptr, &inherited);
+  action.sa_flags = SA_RESTART;
+  if (inherited.sa_handler != SIG_IGN) sigaction(SIGHUP, &action, nullptr);
+  // Nobody reads the output from then on.
+  signal(SIGPIPE, SIG_IGN);
 }
 
 TerminationSignal::~TerminationSignal() {
+  // SIGHUP keeps its handler, because the second one may be yet to come.
   for (const int number : kSignals) signal(number, SIG_DFL);
   sem_post(&woken);
   waiter_.join();

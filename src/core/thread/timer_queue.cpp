@@ -64,8 +64,10 @@ class TimerQueue {
   void Run(std::stop_token stop) {
     set_current_thread_name("qel::thread::TimerQueue");
     UsePreciseSleeps();
-    while (!stop.stop_requested()) {
+    for (;;) {
+      // Read before anything is looked at, so that whatever changes afterwards ends the sleep.
       const u32 changes = changes_;
+      if (stop.stop_requested()) return;
       TakePublished();
       FireDue();
       const auto next = pending_.empty() ? Item::Clock::time_point::max() : pending_.front()->due_;

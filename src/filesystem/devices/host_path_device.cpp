@@ -126,7 +126,9 @@ class HostPathFile final : public File {
   X_STATUS Flush() override {
     if (!(desired_access() & kAccessAnyWrite)) return status::kSuccess;
     has_unflushed_data_ = false;
-    if (handle_->Flush()) return status::kSuccess;
+    const bool flushed = handle_->Flush();
+    entry_->host_device()->OnChange();
+    if (flushed) return status::kSuccess;
     entry_->host_device()->OnWriteFailed();
     return status::kUnsuccessful;
   }
@@ -253,6 +255,7 @@ void HostPathEntry::RefreshSize(const FileHandle& file) {
 }
 
 void HostPathEntry::OnChange() {
+  host_device()->OnChange();
   if (!is_changed_.exchange(true)) host_device()->AddChanged(this);
 }
 
@@ -412,11 +415,6 @@ bool HostPathDevice::Sync() {
   for (Entry* const entry : changed) synced &= static_cast<HostPathEntry*>(entry)->Sync();
   if (!synced) OnWriteFailed();
   return synced;
-}
-
-bool HostPathDevice::has_unsynced_changes() {
-  const std::lock_guard lock(changed_mutex_);
-  return !changed_.empty();
 }
 
 void HostPathDevice::AddChanged(Entry* entry) {

@@ -14,6 +14,7 @@
 #include <chrono>
 
 #include "kernel/xam/input.h"
+#include "kernel/xam/title_end.h"
 
 namespace qel::kernel::xam {
 namespace {
@@ -22,6 +23,7 @@ using system::KernelState;
 
 // Titles that poll once a frame must see the UI open before they see it close.
 constexpr std::chrono::milliseconds kCloseDelay(100);
+constexpr std::chrono::milliseconds kEndCheckInterval(100);
 
 std::atomic<int> xam_dialogs_shown_ = 0;
 
@@ -60,7 +62,10 @@ void ShowAndWait(const std::function<XamDialog*()>& create) {
   thread::Fence deleted;
   if (context && context->CallInUIThreadSynchronous([&] { create()->Then(&deleted); })) {
     ++xam_dialogs_shown_;
-    deleted.Wait();
+    // A title that ends itself waits for this thread, and the player need not answer any more.
+    do {
+      if (IsTitleEnding()) context->CallInUIThread(CloseDialogsFromUIThread);
+    } while (!deleted.WaitFor(kEndCheckInterval));
     --xam_dialogs_shown_;
   }
   if (input) input->RemoveUIInputBlocker();

@@ -1,8 +1,6 @@
 #include <qel/logging.h>
 #include <qel/ppc/export.h>
-#include <qel/runtime.h>
 #include <qel/system/xam/content_manager.h>
-#include <qel/ui/windowed_app_context.h>
 
 #include <algorithm>
 #include <string>
@@ -10,6 +8,7 @@
 
 #include "kernel/guest_access.h"
 #include "kernel/xam/results.h"
+#include "kernel/xam/title_end.h"
 #include "kernel/xam/users.h"
 
 // Creating, opening and deleting content. The user index is ignored: there is one user.
@@ -35,15 +34,8 @@ enum Disposition : u32 { kNothing, kCreated, kOpened };
 
 system::xam::ContentManager& Content() { return *system::kernel_state()->content_manager(); }
 
-// A title that is ending may have no time to write a new save, so the old one must stay. The UI
-// thread quits before it closes the open dialogs, because the player has not answered those.
-bool IsTitleEnding() {
-  const system::KernelState* const kernel = system::kernel_state();
-  const ui::WindowedAppContext* const context = kernel->emulator()->app_context();
-  return (context && context->HasQuitFromUIThread()) || kernel->is_shutting_down() ||
-         kernel->is_terminating_title();
-}
-
+// A title that is ending may have no time to write a new save, so the old one must stay. Its open
+// dialogs close only then, because the player has not answered those.
 X_RESULT Delete(const XCONTENT_AGGREGATE_DATA& data) {
   return IsTitleEnding() ? error::kOperationAborted
                          : Content().DeleteContent(Profile().xuid(), data);
@@ -71,6 +63,15 @@ struct CreateRequest {
         return exists ? Replace(exists) : Outcome{error::kPathNotFound};
     }
     return {error::kInvalidParameter};
+  }
+
+  // The title may ignore the result and write, which must not reach the save that it had open under
+  // this name.
+  Outcome Refuse() const {
+    if (mode == CreateMode::kCreateAlways || mode == CreateMode::kTruncateExisting) {
+      Content().CloseContent(root_name);
+    }
+    return {error::kOperationAborted};
   }
 
   Outcome Open() const { return {Content().OpenContent(root_name, owner, data), kOpened}; }
@@ -108,8 +109,7 @@ X_RESULT plXamContentCreate(std::string_view root_name, const XCONTENT_AGGREGATE
       .mode = CreateMode{flags & 0xF},
   };
   const auto run = [request, disposition_out](u32& extended_error, u32& length) {
-    const auto [result, disposition] =
-        IsTitleEnding() ? CreateRequest::Outcome{error::kOperationAborted} : request.Run();
+    const auto [result, disposition] = IsTitleEnding() ? request.Refuse() : request.Run();
     StoreResult(disposition_out, disposition);
     extended_error = hresult::FromError(result);
     length = disposition;

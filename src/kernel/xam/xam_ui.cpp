@@ -4,6 +4,7 @@
 #include <qel/runtime.h>
 #include <qel/status.h>
 #include <qel/system/xam/content_device.h>
+#include <qel/system/xam/content_manager.h>
 #include <qel/ui/flags.h>
 
 #include <atomic>
@@ -141,6 +142,7 @@ void XamShowDirtyDiscErrorUI_entry(u32 user_index) {
       QEL_LOG_ERROR(log::krnl, "{}", line);
     }
   }
+  system::kernel_state()->content_manager()->AwaitNewContent();
   // Other threads are still running, so static destructors must not.
   FlushLogging();
   std::fflush(nullptr);

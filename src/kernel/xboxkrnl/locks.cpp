@@ -45,9 +45,12 @@ u32 AddAtomically(be_u32& value, i32 amount) {
 u32 CurrentThread() { return system::XThread::GetCurrentThread()->guest_object(); }
 
 void WaitWithoutEnd(void* record) {
-  if (auto object = XObject::GetNativeObject(system::kernel_state(), record)) {
-    XObject::WaitFor(std::move(object));
-  }
+  auto object = XObject::GetNativeObject(system::kernel_state(), record);
+  if (!object) return;
+  system::XThread* const thread = system::XThread::GetCurrentThread();
+  thread->set_awaiting_lock(true);
+  XObject::WaitFor(std::move(object));
+  thread->set_awaiting_lock(false);
 }
 
 // Takes a section that nobody has, or that the calling thread has already.

@@ -1,5 +1,6 @@
 #include <qel/logging.h>
 #include <qel/system/kernel_state.h>
+#include <qel/system/xam/content_manager.h>
 #include <qel/system/xmemory.h>
 #include <qel/system/xsemaphore.h>
 #include <qel/system/xthread.h>
@@ -67,8 +68,15 @@ std::vector<object_ref<XThread>> KernelState::GetExecutingGuestThreads() {
   return threads;
 }
 
+void KernelState::AwaitSaves() {
+  if (!GetExecutingGuestThreads().empty()) content_manager_->AwaitNewContent();
+}
+
 void KernelState::TerminateTitle() {
   constexpr u32 kPatienceMs = 200;
+  XThread* const current = XThread::GetCurrentThread();
+  const bool ends_itself = current && current->is_guest_thread();
+  if (ends_itself) AwaitSaves();
   QEL_LOG_DEBUG(log::sys, "KernelState::TerminateTitle");
   terminating_title_ = true;
   std::vector<object_ref<XThread>>& threads = ThreadsBeingEnded();
@@ -85,8 +93,7 @@ void KernelState::TerminateTitle() {
                   [](const auto& entry) { return entry.second->is_guest_thread(); });
   }
   terminating_title_ = false;
-  XThread* current = XThread::GetCurrentThread();
-  if (!current || !current->is_guest_thread()) return;
+  if (!ends_itself) return;
   // All of the title's threads are terminated, because its main thread may not have noticed the end
   // and would continue alone. A terminated thread may abandon a spin lock that an interrupt needs,
   // so waiters must be able to give up from here on.
@@ -141,7 +148,7 @@ void KernelState::TerminateGuestThreads() {
 }
 
 void KernelState::EndGuestThreads() {
-  // Before any lock: an interrupt that is stuck on a spin lock holds the global critical region.
+  AwaitSaves();
   shutting_down_ = true;
   if (!GetExecutingGuestThreads().empty()) TerminateTitle();
   TerminateGuestThreads();

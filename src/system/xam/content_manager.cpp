@@ -1,3 +1,4 @@
+#include <qel/filesystem/devices/host_path_device.h>
 #include <qel/filesystem/entry.h>
 #include <qel/filesystem/host_file.h>
 #include <qel/filesystem/replace_file.h>
@@ -161,6 +162,8 @@ X_RESULT ContentManager::AttachPackage(std::string_view root_name, u64 xuid,
   std::unique_ptr<ContentPackage> package = ResolvePackage(root_name, xuid, data);
   if (!package) return error::kAccessDenied;
   package->set_new(is_new);
+  // What the game is about to write counts as begun.
+  if (is_new) package->device().OnChange();
   open_packages_.emplace(string::string_key_case::create(root_name), std::move(package));
   return error::kSuccess;
 }
@@ -192,10 +195,8 @@ X_RESULT ContentManager::OpenContent(std::string_view root_name, u64 xuid,
   if (open_packages_.contains(string::string_key_case(root_name))) return error::kAlreadyExists;
   const auto path = ResolvePackagePath(xuid, data);
   if (!path || !Exists(*path)) return error::kFileNotFound;
-  // What another process is writing can be read.
-  const bool is_new = FindReplaced(*path) != nullptr;
-  if (!IsMounted(*path) && !is_new) ReplacedPackage::Recover(*path);
-  return AttachPackage(root_name, xuid, data, is_new);
+  if (!RecoverPackage(*path)) return error::kAccessDenied;
+  return AttachPackage(root_name, xuid, data, /*is_new=*/FindReplaced(*path) != nullptr);
 }
 
 X_RESULT ContentManager::DetachPackage(PackageTable::iterator package) {
@@ -301,6 +302,7 @@ X_RESULT ContentManager::SetContentThumbnail(u64 xuid, const XCONTENT_AGGREGATE_
   const std::lock_guard lock(mutex_);
   const auto folder = ResolvePackagePath(xuid, data);
   if (!folder) return error::kFileNotFound;
+  if (!RecoverPackage(*folder)) return error::kAccessDenied;
   const bool existed = Exists(*folder);
   if (!CreateFolder(*folder)) return error::kFileNotFound;
   const fs::path path = *folder / kThumbnailName;

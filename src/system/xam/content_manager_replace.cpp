@@ -9,6 +9,7 @@
 #include <qel/system/kernel_state.h>
 #include <qel/system/xam/content_manager.h>
 #include <qel/system/xfile.h>
+#include <qel/system/xthread.h>
 #include <qel/thread/thread.h>
 
 #include <algorithm>
@@ -27,6 +28,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
+// A game that has left a package alone for so long is not in the middle of writing it.
+constexpr std::chrono::seconds kLongestPause(2);
+
 std::vector<object_ref<XFile>> GetOpenFiles(KernelState& kernel_state,
                                             std::string_view device_path) {
   auto files = kernel_state.object_table()->GetObjectsByType<XFile>();
@@ -36,13 +40,22 @@ std::vector<object_ref<XFile>> GetOpenFiles(KernelState& kernel_state,
   return files;
 }
 
+// Such a thread may be in the middle of a save. The one that ends the game may have its lock.
+bool IsAnyThreadBlocked(KernelState& kernel_state) {
+  return std::ranges::any_of(kernel_state.object_table()->GetObjectsByType<XThread>(),
+                             [](const object_ref<XThread>& thread) {
+                               return thread->is_running() && thread->is_awaiting_lock();
+                             });
+}
+
 }  // namespace
 
 // The program ends in order, and no guest thread is left that could close what it has open.
 ContentManager::~ContentManager() {
   for (const auto& package : open_packages_ | std::views::values) {
     ReplacedPackage* const replaced = FindReplaced(package->package_path());
-    if (replaced && (!replaced->HasEveryFile() || HasUnflushedFiles(*package))) {
+    const bool was_cut_off = game_end_.load() - package->device().last_change() < kLongestPause;
+    if (replaced && (was_cut_off || !replaced->HasEveryFile() || HasUnflushedFiles(*package))) {
       replaced->set_incomplete();
     }
   }
@@ -68,23 +81,43 @@ X_RESULT ContentManager::ReplaceContent(std::string_view root_name, u64 xuid,
   return result;
 }
 
-void ContentManager::AwaitNewContent() const {
-  using Clock = std::chrono::steady_clock;
-  constexpr std::chrono::seconds kPatience(2);
-  const auto is_writing = [this] {
+void ContentManager::AwaitNewContent() {
+  is_game_ending_ = true;
+  const Clock::time_point begin = Clock::now();
+  Clock::time_point running_since = begin;
+  const auto is_writing = [&](const std::unique_ptr<ContentPackage>& package) {
+    Clock::time_point last_change = package->device().last_change();
+    // The process may have been stopped while it saved, and the clock went on. Only what the game
+    // does from then on shows whether a new package is unfinished.
+    if (package->is_new()) last_change = std::max(last_change, running_since);
+    return Clock::now() - last_change < kLongestPause;
+  };
+  const auto is_saving = [&] {
     // Whoever has the lock may be closing a package.
     const std::unique_lock lock(mutex_, std::try_to_lock);
-    return !lock || std::ranges::any_of(open_packages_ | std::views::values, [](const auto& open) {
-      return open->is_new() || open->device().has_unsynced_changes();
-    });
+    return !lock || std::ranges::any_of(open_packages_ | std::views::values, is_writing);
   };
-  const auto deadline = Clock::now() + kPatience;
-  while (is_writing() && Clock::now() < deadline) thread::Sleep(std::chrono::milliseconds(1));
+  // Several threads may end the game. Once one of them begins to, the others need not wait.
+  const auto has_ended = [&] { return game_end_.load() != kNever; };
+  Clock::time_point now = begin;
+  while (!has_ended() && is_saving() && now < running_since + 2 * kLongestPause) {
+    thread::Sleep(std::chrono::milliseconds(1));
+    const Clock::time_point before = std::exchange(now, Clock::now());
+    const bool was_stopped = now - before > kLongestPause / 2;
+    // Only once, so that the wait ends however slow the machine is.
+    if (was_stopped && running_since == begin) running_since = now;
+  }
+  if (has_ended()) return;
+  game_end_ = IsAnyThreadBlocked(*kernel_state_) ? begin : Clock::now();
 }
 
 void ContentManager::RecoverReplacedContent() {
   const std::lock_guard lock(mutex_);
   ReplacedPackage::RecoverAll(root_);
+}
+
+bool ContentManager::RecoverPackage(const fs::path& path) const {
+  return IsMounted(path) || FindReplaced(path) || ReplacedPackage::Recover(path);
 }
 
 void ContentManager::CloseOpenedFilesFromContent(std::string_view root_name) {

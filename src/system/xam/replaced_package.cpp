@@ -27,6 +27,9 @@ constexpr std::string_view kKept = "kept";
 constexpr std::string_view kKeptLatest = "kept_latest";
 constexpr std::string_view kLock = "lock";
 
+// What an incomplete version must leave free on the disk to be kept.
+constexpr std::uintmax_t kRoomToSpare = 64 << 20;
+
 fs::path PlaceOf(const fs::path& package) {
   const fs::path type = package.parent_path();
   return type.parent_path() / "Replaced" / type.filename() / package.filename();
@@ -36,6 +39,12 @@ fs::path PlaceOf(const fs::path& package) {
 bool IsThere(const fs::path& path) {
   std::error_code error;
   return fs::exists(fs::symlink_status(path, error));
+}
+
+bool HasRoomToSpare(const fs::path& folder) {
+  std::error_code error;
+  // An unknown size counts as unlimited.
+  return fs::space(folder, error).available >= kRoomToSpare;
 }
 
 bool Rename(const fs::path& from, const fs::path& to) {
@@ -218,7 +227,16 @@ bool ReplacedPackage::PutBack() const {
 
 bool ReplacedPackage::RemoveNewVersion() const {
   if (!Exists(path_)) return true;
-  if (IsEmpty()) return Remove(FindHeader(path_)) && Remove(path_);
+  const bool is_empty = IsEmpty();
+  if (is_empty || !HasRoomToSpare(place_)) {
+    if (!is_empty) {
+      QEL_LOG_WARN(log::sys,
+                   "Content: the game did not finish saving {}, so the old version comes back. The "
+                   "new one is deleted, because the disk is nearly full",
+                   path_to_utf8(path_));
+    }
+    return Remove(FindHeader(path_)) && Remove(path_);
+  }
   return CreateFolder(place_ / kIncomplete) && MoveTo(kIncomplete);
 }
 

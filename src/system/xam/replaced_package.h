@@ -17,8 +17,8 @@ namespace qel::system::xam {
 //   previous/      the old version, until the new one is complete
 //   incomplete/    the version that was given up: the new one, while the old one comes back
 //   discarded/     what is being deleted
-//   kept/          for the user: the first new version that remained incomplete. Earlier releases
-//                  put complete ones there, so it is never replaced.
+//   kept/          for the user: the first new version that remained incomplete, unless the disk is
+//                  nearly full. Earlier releases put complete ones there, so it is never replaced.
 //   kept_latest/   the latest such version, if there were several
 //   superseded/    what earlier releases made of previous/ before the new version was complete
 //   lock           held by the process that replaces the package
@@ -50,7 +50,8 @@ class ReplacedPackage {
   bool HasEveryFile() const;
   // The new version is complete and on the disk. False if the old one may still come back.
   bool Discard();
-  // The new version remains incomplete: the old one is put back, and this one kept for the user.
+  // The new version remains incomplete: the old one is put back, and this one kept for the user
+  // while the disk has room to spare.
   bool Resolve();
 
  private:

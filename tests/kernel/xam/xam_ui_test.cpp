@@ -222,6 +222,22 @@ TEST_CASE_METHOD(DialogFixture, "closing the window answers no question and touc
   CHECK(ReadAll(saves / "slot/data") == "kept");
 }
 
+TEST_CASE_METHOD(DialogFixture, "a game that ends itself does not wait for the player's answers") {
+  const auto button = New<be_u32>(9), late_button = New<be_u32>(9);
+  const auto thread = AskAndWait(u"Really?", button);
+  REQUIRE(Shows("Really?"));
+  kernel->EndGuestThreads();
+  const auto late_thread = AskAndWait(u"Too late?", late_button);
+  // The window may be hidden, so nothing is painted.
+  REQUIRE(WaitUntil([&] {
+    context.ExecutePendingFunctionsFromUIThread();
+    const u64 at_once = 0;
+    return thread->Wait(&at_once) == 0 && late_thread->Wait(&at_once) == 0;
+  }));
+  CHECK((thread->exit_status() == 1223 && *button == 1));
+  CHECK((late_thread->exit_status() == 1223 && *late_button == 1));
+}
+
 TEST_CASE_METHOD(DialogFixture, "the keyboard dialog returns its text, or that it was cancelled") {
   const auto buffer = NewWideText(u"-------");
   const Overlapped request = NewOverlapped();

@@ -1,16 +1,24 @@
 #include <qel/filesystem/entry.h>
 #include <qel/filesystem/vfs.h>
+#include <qel/thread/thread.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <catch2/generators/catch_generators.hpp>
 #include <cerrno>
+#include <chrono>
+#include <cstdlib>
 #include <optional>
+#include <thread>
 
 #include "captured_log.h"
 #include "kernel/xam/xam_fixture.h"
 #include "system/xam/full_disk.h"
+#include "wait_until.h"
 
 namespace {
 
@@ -22,6 +30,7 @@ namespace fs = std::filesystem;
 int folder_sync_error = 0;
 std::string failing_folders;  // What their paths contain.
 int file_sync_error = 0;
+std::optional<u64> room_on_disk;
 
 constexpr u32 kCreateAlways = 2;
 constexpr u32 kOpenExisting = 3;
@@ -174,6 +183,24 @@ TEST_CASE_METHOD(ReplacementFixture, "a save that does not fit on the disk leave
   CHECK(Look(game.path()) == Saves{"old", kept, "old picture", "Old"});
 }
 
+TEST_CASE_METHOD(ReplacementFixture, "an unfinished save is kept if the disk has room to spare") {
+  const u64 room = GENERATE(u64{64} << 20, (u64{64} << 20) - 1);
+  CHECK(Create("New") == 0);
+  {
+    const FullDisk full;
+    CHECK(Close(Write("new")));
+  }
+  room_on_disk = room;
+  const CapturedLog log;
+  CHECK(ClosePackage() == 5);
+  room_on_disk.reset();
+  const bool is_kept = room >= u64{64} << 20;
+  CHECK(Look(game.path()) == Saves{"old", is_kept ? "ne" : "", "old picture", "Old"});
+  CHECK(fs::exists(saves / "../Replaced") == is_kept);
+  REQUIRE(log.Messages().size() == 1);
+  CHECK(log.Messages()[0].ends_with(is_kept ? "/kept/slot" : "because the disk is nearly full"));
+}
+
 TEST_CASE_METHOD(ReplacementFixture, "a first save that does not fit on the disk is reported") {
   CHECK(content.CreateContent("first", kXuid, Package("first")) == 0);
   {
@@ -198,8 +225,56 @@ TEST_CASE_METHOD(ReplacementFixture, "a save that is open when the program ends 
   SECTION("not with a file that is being written") { Write("new"); }
   SECTION("not with an empty file") { CHECK(Close(Write(""))); }
   SECTION("not without a file of the old one") { CHECK(Close(Write("new", "save:\\other"))); }
+  SECTION("with all files closed long before the game's threads were ended") {
+    CHECK(Close(Write("new")));
+    ending->AwaitNewContent();
+    live = "new";
+  }
+  SECTION("not if the game could not go on before its threads were ended") {
+    CHECK(Close(Write("new")));
+    const auto lock = New<system::X_RTL_CRITICAL_SECTION>();
+    std::jthread saver;
+    OnThread([&] {
+      Call("RtlInitializeCriticalSection", lock);
+      Call("RtlEnterCriticalSection", lock);
+      saver = std::jthread([&] { Run("RtlEnterCriticalSection", lock); });
+      CHECK(WaitUntil([&] {
+        return std::ranges::any_of(kernel->object_table()->GetObjectsByType<system::XThread>(),
+                                   [](const auto& thread) { return thread->is_awaiting_lock(); });
+      }));
+      ending->AwaitNewContent();
+      Call("RtlLeaveCriticalSection", lock);
+    });
+  }
+  SECTION("not with a file that was flushed just then") {
+    ending->AwaitNewContent();
+    CHECK(Run("NtFlushBuffersFile", Write("new"), 0) == 0);
+  }
   ending.reset();
   CHECK(Look(game.path()).live == live);
+}
+
+TEST_CASE_METHOD(ReplacementFixture, "a save goes on after the whole program was stopped") {
+  CHECK(Create("New") == 0);
+  std::atomic<bool> is_saved = false;
+  const std::jthread saver([&] {
+    CHECK(WaitUntil([&] { return content.is_game_ending(); }));
+    CHECK(std::system("kill -STOP $PPID; sleep 3; kill -CONT $PPID") == 0);
+    thread::Sleep(std::chrono::milliseconds(100));
+    is_saved = Close(Write("new"));
+  });
+  content.AwaitNewContent();
+  CHECK(is_saved);
+}
+
+TEST_CASE_METHOD(ReplacementFixture, "a game that is ending does not overwrite its last save") {
+  CHECK(Create("New") == 0);
+  CHECK(Close(Write("new")));
+  kernel->EndGuestThreads();
+  CHECK(Create("Newer") == 995);
+  // It may ignore that.
+  Write("newer");
+  CHECK(Look(game.path()) == kNew);
 }
 
 TEST_CASE_METHOD(ReplacementFixture, "what earlier releases left of a save is put right") {
@@ -275,6 +350,8 @@ TEST_CASE_METHOD(ReplacementFixture,
   second.RecoverReplacedContent();
   CHECK(second.ReplaceContent("second", kXuid, Package("slot")) == 5);
   CHECK(second.DeleteContent(kXuid, Package("slot")) == 5);
+  // What it wrote there would be lost when the old version comes back.
+  CHECK(second.OpenContent("second", kXuid, Package("slot")) == 5);
   CHECK(Look(game.path()) == kNew);
   CHECK(Restart().live == "old");
   CHECK(ClosePackage() == 0);
@@ -338,7 +415,16 @@ TEST_CASE_METHOD(ReplacementFixture, "a save whose folder is a relative link com
 
 }  // namespace
 
-// Takes the place of the C library's.
+// These take the place of the C library's.
+
+extern "C" int statvfs(const char* path, struct statvfs* status) {
+  struct statfs system;
+  if (syscall(SYS_statfs, path, &system) != 0) return -1;
+  *status = {.f_frsize = 1,
+             .f_bavail = room_on_disk.value_or(u64{system.f_bavail} * u64(system.f_bsize))};
+  return 0;
+}
+
 extern "C" int fsync(int file) {
   struct stat status;
   const bool is_folder = fstat(file, &status) == 0 && S_ISDIR(status.st_mode);

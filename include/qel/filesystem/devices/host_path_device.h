@@ -3,6 +3,7 @@
 #include <qel/filesystem/device.h>
 
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <mutex>
 #include <vector>
@@ -14,6 +15,8 @@ namespace qel::filesystem {
 // spelling of the case. Nothing the guest asks for leaves the folder, except by links in it.
 class HostPathDevice : public Device {
  public:
+  using Clock = std::chrono::steady_clock;
+
   // With `allow_share_delete` the guest may delete and move files that are open.
   HostPathDevice(std::string_view mount_path, const std::filesystem::path& host_path,
                  bool read_only, bool allow_share_delete);
@@ -26,12 +29,14 @@ class HostPathDevice : public Device {
   // Waits until everything that the guest has changed is on the disk. Not to be called inside the
   // global critical region, which it would block for long.
   [[nodiscard]] bool Sync();
-  // Whether the guest has changed anything since the last call of Sync.
-  bool has_unsynced_changes();
+  // When the guest last changed or flushed something, or the clock's epoch if it never did.
+  Clock::time_point last_change() const { return last_change_; }
   // Whether the host has ever failed to create, write, resize, rename or sync something.
   bool has_failed_writes() const { return has_failed_writes_; }
 
   // For the device's entries and whoever else changes the folder on the guest's behalf.
+  void OnChange() { last_change_ = Clock::now(); }
+  // `entry` has to be synced.
   void AddChanged(Entry* entry);
   void OnWriteFailed() { has_failed_writes_ = true; }
 
@@ -52,6 +57,7 @@ class HostPathDevice : public Device {
   const bool read_only_;
   const bool allow_share_delete_;
   std::atomic<bool> has_failed_writes_ = false;
+  std::atomic<Clock::time_point> last_change_ = Clock::time_point();
 
   std::mutex changed_mutex_;
   std::vector<Entry*> changed_;  // since the last sync

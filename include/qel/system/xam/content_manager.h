@@ -5,6 +5,8 @@
 #include <qel/system/xam/content_package.h>
 #include <qel/types.h>
 
+#include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <memory>
 #include <mutex>
@@ -54,11 +56,15 @@ class ContentManager {
   // Like CreateContent, but replaces a package that exists. The old one comes back unless the new
   // one is complete: the game has closed or flushed it, it holds data, and no write to it has
   // failed. At the end of the program, a new one that is still open is complete if it has every
-  // file of the old one, and the game has no unflushed file open in it.
+  // file of the old one, the game has no unflushed file open in it, and had left it alone for two
+  // seconds before its threads were ended.
   X_RESULT ReplaceContent(std::string_view root_name, u64 xuid,
                           const XCONTENT_AGGREGATE_DATA& data);
-  // Gives the game a moment to close or flush the packages that it has created.
-  void AwaitNewContent() const;
+  // Before the game's threads are ended: gives them up to four seconds to finish the packages that
+  // they are writing.
+  void AwaitNewContent();
+  // Whether that has begun. The game has no time for another package then.
+  bool is_game_ending() const { return is_game_ending_; }
   // At the start of a game: deals with packages whose replacement was interrupted.
   void RecoverReplacedContent();
 
@@ -90,6 +96,8 @@ class ContentManager {
   X_RESULT InstallContent(const std::filesystem::path& package_file);
 
  private:
+  using Clock = std::chrono::steady_clock;
+  static constexpr Clock::time_point kNever = Clock::time_point::max();
   using PackageTable = std::unordered_map<string::string_key_case, std::unique_ptr<ContentPackage>>;
 
   u32 ResolveTitleId(u32 title_id) const;
@@ -116,6 +124,9 @@ class ContentManager {
   bool IsMounted(const std::filesystem::path& path) const;
   // The old version of a package that this process replaces, or null.
   ReplacedPackage* FindReplaced(const std::filesystem::path& path) const;
+  // Before the game writes to a package that exists: what it writes to an unfinished version of
+  // another process would be lost when the old one comes back. False if that cannot be yet.
+  bool RecoverPackage(const std::filesystem::path& path) const;
   // Leaves the decision to whoever deals with the package next.
   void ForgetReplaced(const std::filesystem::path& path);
   PackageTable::iterator FindOpenPackageByData(const XCONTENT_AGGREGATE_DATA& data);
@@ -123,6 +134,9 @@ class ContentManager {
 
   KernelState* const kernel_state_;
   const std::filesystem::path root_;
+  std::atomic<bool> is_game_ending_ = false;
+  // Until when the game's threads could go on with their saves.
+  std::atomic<Clock::time_point> game_end_ = kNever;
 
   // Held for the whole of every change, file I/O included, so that nobody opens a package that is
   // being deleted. Taken before the global critical region.

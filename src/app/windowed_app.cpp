@@ -10,6 +10,8 @@
 #include <cstdlib>
 #include <exception>
 #include <filesystem>
+#include <string>
+#include <vector>
 
 #include "app/console_app_context.h"
 
@@ -64,11 +66,14 @@ int RunApp(Context& context, AppFactory create, const std::filesystem::path& con
 int RunWindowedApp(int argc, char** argv, const std::string& name, AppFactory create) {
   const std::filesystem::path config_file =
       filesystem::GetExecutableFolder() / to_path(name + ".toml");
-  cvar::Init(argc, argv);
+  const std::vector<std::string> unused = cvar::Init(argc, argv);
   cvar::LoadConfig(config_file);
   cvar::ApplyEnvironment();
   cvar::FinalizeInit();
   StartLogging(name, config_file);
+  for (const std::string& argument : unused) {
+    QEL_LOG_WARN(log::core, "'{}' is no option and has no effect", argument);
+  }
 
   if (!FLAGS_headless_storage_()) {
     SDLWindowedAppContext context;

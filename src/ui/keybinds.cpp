@@ -42,6 +42,9 @@ void RegisterBind(std::string_view name, std::string_view default_key, std::stri
       .description = std::string(description),
       .parse =
           [&bind](std::string_view text) {
+            if (!text.empty() && ParseVirtualKey(text) == VirtualKey::kNone) {
+              WarnOfUnknownKey(bind.name, text);
+            }
             bind.key = text;
             return true;
           },

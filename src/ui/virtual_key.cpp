@@ -1,3 +1,4 @@
+#include <qel/logging.h>
 #include <qel/ui/virtual_key.h>
 
 #include <algorithm>
@@ -45,6 +46,11 @@ VirtualKey ParseVirtualKey(std::string_view name) {
   const auto names = GetVirtualKeyNames();
   const auto found = std::ranges::find(names, name, &VirtualKeyName::name);
   return found == names.end() ? VirtualKey::kNone : found->key;
+}
+
+void WarnOfUnknownKey(std::string_view variable, std::string_view name) {
+  QEL_LOG_WARN(log::core, "{}: there is no key '{}'. Keys have names like F10, PageUp and LMB",
+               variable, name);
 }
 
 std::string VirtualKeyToString(VirtualKey key) {

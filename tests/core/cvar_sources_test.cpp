@@ -55,6 +55,17 @@ TEST_CASE_METHOD(CleanRegistry, "a malformed option leaves the others in force")
   CHECK(GetFlagSource("source_text") == Source::Default);
 }
 
+TEST_CASE_METHOD(CleanRegistry, "values that a flag does not know are pointed out") {
+  const qel::test::CapturedLog log;
+  InitWith({"--source_switch=ture", "--source_number=12"});
+  LoadConfig(dir_.Write("config.toml", "log_noisy = 'on'"));
+  CHECK(log.Messages()[0] == "Flag 'source_switch': 'ture' counts as false");
+  CHECK(log.Messages()[1] == "Flag 'source_number': value 12 exceeds max (9)");
+  CHECK(log.Messages()[2] == "Flag 'log_noisy': 'on' counts as false");
+  CHECK_FALSE(FLAGS_source_switch_storage_());
+  CHECK(FLAGS_source_number_storage_() == 12);
+}
+
 TEST_CASE_METHOD(CleanRegistry, "a switch and its opposite cancel each other out") {
   InitWith({"--source_switch", "--no-source_switch"});
   CHECK_FALSE(FLAGS_source_switch_storage_());

@@ -50,7 +50,7 @@ TEST_CASE_METHOD(CleanRegistry, "a flag takes the texts that stand for its value
     Messages messages = {};
   } kCases[] = {
       {"test_switch", "yes", true, "true"},
-      {"test_switch", "maybe", true, "false"},
+      {"test_switch", "maybe", true, "false", {"Flag 'test_switch': 'maybe' counts as false"}},
       {"test_int", "60abc", true, "60"},
       {"test_int", "61", false, "5", {"Flag 'test_int': value 61 exceeds max (60)"}},
       {"test_int", "-1", false, "5", {"Flag 'test_int': value -1 below min (0)"}},

@@ -6,6 +6,7 @@
 
 #include <catch2/catch_test_macros.hpp>
 
+#include "captured_log.h"
 #include "ui/fakes.h"
 
 namespace {
@@ -117,16 +118,28 @@ TEST_CASE_METHOD(Fixture,
 }
 
 TEST_CASE_METHOD(Fixture, "a changed binding applies at once, and a malformed one is never down") {
-  const std::pair<const char*, bool> cases[] = {
-      {"Ctrl+Alt+Home", true},  {" F1,, Alt+Control+home ", true},
-      {"Ctrl+Home", false},     {"Ctrl + Alt+Home", false},
-      {"ctrl+Alt+Home", false}, {"Ctrl+Alt+", false},
-      {"Ctrl+Alt+\xFF", false}, {"", false},
+  const struct {
+    const char* binding;
+    bool is_down;
+    const char* unknown_key = nullptr;
+  } cases[] = {
+      {"Ctrl+Alt+Home", true},
+      {" F1,, Alt+Control+home ", true},
+      {"Ctrl+Home", false},
+      {"", false},
+      {"Home,Ctrl + Alt+Home", false, "'Ctrl + Alt+Home'"},
+      {"ctrl+Alt+Home", false, "'ctrl+Alt+Home'"},
+      {"Ctrl+Alt+", false, "'Ctrl+Alt+'"},
+      {"Ctrl+Alt+\xFF", false, "'Ctrl+Alt+"},
   };
-  for (const auto& [binding, down] : cases) {
+  for (const auto& [binding, is_down, unknown_key] : cases) {
     CAPTURE(binding);
+    const test::CapturedLog log;
     const ScopedFlag bind("keybind_guide", binding);
-    CHECK(PollHolding({kControl, kAlt, kHome}).buttons == (down ? button::kGuide : 0));
+    CHECK(PollHolding({kControl, kAlt, kHome}).buttons == (is_down ? button::kGuide : 0));
+    const std::vector<std::string> messages = log.Messages();
+    REQUIRE(messages.size() == (unknown_key ? 1 : 0));
+    if (unknown_key) CHECK(messages[0].contains(unknown_key));
   }
   const ScopedFlag bind("keybind_x", "RMB");
   window.Mouse(ui::MouseEvent::Button::kRight, true, 0, 0);

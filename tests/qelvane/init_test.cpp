@@ -186,6 +186,10 @@ TEST_CASE("init module adds a library to the manifest once") {
 
   args.guest_path = "other.dll";
   CHECK(InitModule(args));
+  CHECK(
+      project.output().contains("game_manifest.toml already lists this module:\n"
+                                "  file_path:  Assets/Foo.Bar Baz.xex\n"
+                                "  guest_path: foo.dll\n"));
   args.guest_path = "FOO.dll";
   args.xex_path = project.root() / "Assets/Default.xex";
   CHECK(InitModule(args));
@@ -193,10 +197,20 @@ TEST_CASE("init module adds a library to the manifest once") {
   CHECK(ErrorOf(InitModule(args)).starts_with("XEX file not found: "));
   CHECK(project.Read("game_manifest.toml") == changed);
 
+  // InitProject writes paths in lower case.
+  const std::string respelt = manifest +
+                              "\n[[modules]]\nguest_path = \"foo.dll\"\n"
+                              "file_path = \"./assets/foo.bar baz.xex\"\n"
+                              "out_directory_path = \"generated/foo\"\n";
+  project.Write("game_manifest.toml", respelt.c_str());
+  args.guest_path = "other.dll";
+  args.xex_path = project.root() / "Assets/Foo.Bar Baz.xex";
+  CHECK(InitModule(args));
+  CHECK(project.Read("game_manifest.toml") == respelt);
+
   // Nothing can be added to a list in this notation.
   const std::string inline_list = "modules = []\n" + manifest;
   project.Write("game_manifest.toml", inline_list.c_str());
-  args.xex_path.pop_back();
   CHECK(ErrorOf(InitModule(args)).starts_with("Failed while writing manifest "));
   CHECK(project.Read("game_manifest.toml") == inline_list);
 }

@@ -4,8 +4,11 @@
 #include <qel/system/function_dispatcher.h>
 #include <qel/system/xmemory.h>
 
+#include <atomic>
 #include <catch2/catch_test_macros.hpp>
+#include <future>
 #include <stdexcept>
+#include <thread>
 
 namespace {
 
@@ -75,10 +78,55 @@ TEST_CASE_METHOD(Fixture, "modules keep apart") {
   CHECK_FALSE(add(next, next, kImageSize, true));             // a second executable
   CHECK_FALSE(add(next, next - 0x10000, kImageSize, false));  // an image over the first one's table
   CHECK_FALSE(add(kCode, next, kImageSize, false));           // code over the first one's
+  // An image that has no functions here, but lies where the table would.
+  REQUIRE(memory.ReserveForImage(next + kImageSize, 0x10000));
+  CHECK_FALSE(add(next, next, kImageSize, false));
+  memory.LookupHeap(next)->Release(next + kImageSize);
   CHECK(add(next, next, kImageSize, false));
   // Tables that the heap of images cannot hold.
   CHECK_FALSE(add(0x30000000, 0x30000000, kImageSize, false));
   CHECK_FALSE(add(0x8FE00000, 0x8FE00000, kImageSize, false));
+}
+
+TEST_CASE_METHOD(Fixture, "an image above 0x90000000 takes the address below, too") {
+  const auto add = [&](u32 image, u32 image_size) {
+    return dispatcher.InitializeFunctionTable(image, 0x1000, image, image_size, false);
+  };
+  REQUIRE(add(0x92000000, 0x3000));
+  REQUIRE(dispatcher.SetFunction(0x92000010, First));
+  CHECK(Slot(0x92003000, 0x92000000, 0x92000010) == First);
+  // 0x82000000 shows the same memory.
+  CHECK_FALSE(add(0x82000000, 0x10000));
+  CHECK_FALSE(add(0x81FE0000, 0x10000));
+  CHECK(add(0x82100000, 0x10000));
+  CHECK_FALSE(add(0x92100000, 0x1000));
+  dispatcher.RegisterModule("game", 0x92000000, [](IModuleRegistrar*) {});
+  dispatcher.UnregisterModule("game");
+  // In the table's last page of 64 KB, behind its end.
+  REQUIRE(memory.ReserveForImage(0x9203F000, 0x1000));
+  CHECK_FALSE(add(0x82000000, 0x10000));
+  memory.LookupHeap(0x9203F000)->Release(0x9203F000);
+  CHECK(add(0x82000000, 0x10000));
+
+  // The table would be at 0x90000000.
+  CHECK_FALSE(add(0x8FFF0000, 0x10000));
+  CHECK(add(0x90000000, 0x1000));
+}
+
+TEST_CASE_METHOD(Fixture, "one of two threads gets the memory that both want for an image") {
+  for (int i = 0; i < 500; ++i) {
+    // Threads that slept until now would start one after the other.
+    std::atomic<int> ready = 0;
+    const auto reserve = [&](u32 address) {
+      for (++ready; ready < 2;) std::this_thread::yield();
+      return memory.ReserveForImage(address, 0x10000);
+    };
+    std::future<bool> other = std::async(std::launch::async, reserve, 0x94000000);
+    const bool is_low = reserve(0x84000000);
+    REQUIRE(other.get() != is_low);
+    const u32 address = is_low ? 0x84000000 : 0x94000000;
+    memory.LookupHeap(address)->Release(address);
+  }
 }
 
 TEST_CASE_METHOD(Fixture, "thunks need a module") {

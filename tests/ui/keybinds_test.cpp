@@ -3,6 +3,8 @@
 
 #include <catch2/catch_test_macros.hpp>
 
+#include "captured_log.h"
+
 namespace {
 
 using namespace qel;
@@ -33,7 +35,11 @@ TEST_CASE("the first bind on a key fires, and its variable moves it") {
   RegisterBind("bind_second", "F23", "", [&] { fired += "second"; });
   CHECK(press("F23") == "first");
 
+  const test::CapturedLog log;
+  cvar::SetFlagByName("bind_first", "");
+  CHECK(log.Messages().empty());
   cvar::SetFlagByName("bind_first", "nonsense");
+  CHECK(log.Messages().at(0).starts_with("bind_first: there is no key 'nonsense'"));
   CHECK(press("F23") == "second");
   CHECK(press("nonsense") == "");
 

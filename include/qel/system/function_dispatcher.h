@@ -67,6 +67,9 @@ class FunctionDispatcher final : public IModuleRegistrar {
   bool SetFunction(u32 guest_address, PPCFunc* function) override;
   PPCFunc* GetFunction(u32 guest_address);
 
+  // Names the guest function that the calling thread is in, for messages about what it did wrong.
+  static std::string NameRunningFunction();
+
   // Gives the function a guest address of its own in the module that holds `caller_address`, or in
   // the executable for 0. Returns 0 when there is none left. The address lives as long as the
   // module.
@@ -118,9 +121,6 @@ class FunctionDispatcher final : public IModuleRegistrar {
   void ForgetFunction(u32 guest_address);
 
   PPCFunc* FindForExecute(u32 guest_address);
-
-  // Names the guest function that the calling thread is in, for the report of a bad memory access.
-  static std::string NameRunningFunction();
 
   static FunctionDispatcher* instance_;
 

@@ -82,6 +82,8 @@ std::span<const VirtualKeyName> GetVirtualKeyNames();
 
 // Case-sensitive. Returns kNone for an unknown name.
 VirtualKey ParseVirtualKey(std::string_view name);
+// Tells the user that a configuration variable names a key that does not exist.
+void WarnOfUnknownKey(std::string_view variable, std::string_view name);
 // Returns an empty string for a key without a name.
 std::string VirtualKeyToString(VirtualKey key);
 

@@ -74,7 +74,9 @@ std::vector<std::string> Init(int argc, char** argv) {
   }
   for (const auto& [flag, is_switch, given] : options) {
     if (given->empty()) continue;
-    const std::string text = is_switch ? SwitchText(given->results()) : given->results().back();
+    const bool is_repeated_switch = is_switch && given->results().size() > 1;
+    const std::string text =
+        is_repeated_switch ? SwitchText(given->results()) : given->results().back();
     if (StoreValue(flag, text, Source::CommandLine) == SetResult::Error) {
       ReportError("--" + flag + " cannot be '" + text + "'");
     }

@@ -24,6 +24,11 @@ bool Contains(const std::vector<std::string>& texts, std::string_view text) {
 }
 
 bool ValidateConstraints(const FlagEntry& flag, std::string_view value) {
+  static const std::vector<std::string> kSwitchTexts = {"true", "yes", "1", "false",
+                                                        "no",   "off", "0", ""};
+  if (flag.type == FlagType::Bool && !Contains(kSwitchTexts, value)) {
+    QEL_LOG_WARN(log::core, "Flag '{}': '{}' counts as false", flag.name, value);
+  }
   const auto& [min, max, allowed_values, validator] = flag.constraints;
   if (flag.constraints.HasRangeConstraint()) {
     double number = 0;
@@ -137,9 +142,10 @@ SetResult StoreValue(std::string_view name, std::string_view value, Source sourc
   const FlagEntry* found = registry.Find(name);
   if (!found) return SetResult::Error;
   if (source < found->source) return SetResult::Ignored;
-  const auto parse = found->parse;
-  if (!parse(value)) return SetResult::Error;
-  if (FlagEntry* changed = registry.Find(name)) changed->source = source;
+  const FlagEntry flag = *found;
+  if (!flag.parse(value)) return SetResult::Error;
+  ValidateConstraints(flag, value);  // for its warnings
+  if (FlagEntry* changed = registry.Find(flag.name)) changed->source = source;
   return SetResult::Applied;
 }
 

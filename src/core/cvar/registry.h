@@ -59,7 +59,7 @@ enum class SetResult { Applied, Ignored, Error };
 SetResult SetFlagFromSource(std::string_view name, std::string_view value, Source source);
 
 // For the command line and the environment, which apply before anyone watches: priority alone
-// decides.
+// decides, and a value beyond the flag's limits only causes a warning.
 SetResult StoreValue(std::string_view name, std::string_view value, Source source);
 
 // The variable that sets the flag: QEL_LOG_LEVEL for log_level.

@@ -46,8 +46,13 @@ bool IsSubset(const KeyStates& part, const KeyStates& whole) { return (part & ~w
 void KeyBindings::Set(size_t control, std::string_view text) {
   std::erase_if(chords_, [&](const Chord& chord) { return chord.control == control; });
   for (const auto alternative : std::views::split(text, ',')) {
-    const Chord chord = ParseChord(control, TrimSpaces(std::string_view(alternative)));
-    if (chord.key) chords_.push_back(chord);
+    const std::string_view keys = TrimSpaces(std::string_view(alternative));
+    if (keys.empty()) continue;
+    if (const Chord chord = ParseChord(control, keys); chord.key) {
+      chords_.push_back(chord);
+    } else {
+      ui::WarnOfUnknownKey(kPadControls[control].variable, keys);
+    }
   }
   bound_modifiers_.reset();
   for (const Chord& chord : chords_) {

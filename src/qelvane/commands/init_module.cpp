@@ -1,5 +1,4 @@
 #include <qel/filesystem/host_file.h>
-#include <qel/logging.h>
 #include <qel/path.h>
 
 #include <algorithm>
@@ -8,6 +7,7 @@
 #include <set>
 #include <system_error>
 
+#include "codegen/config/host_path.h"
 #include "codegen/project/manifest.h"
 #include "codegen/project/project_modules.h"
 #include "qelvane/commands/init_command.h"
@@ -75,11 +75,17 @@ std::expected<void, Error> InitModule(const InitModuleArgs& args) {
   const std::string guest_path =
       qel::codegen::NormalizeModuleGuestPath(args.guest_path, manifest->name);
 
-  const bool is_listed = std::ranges::any_of(manifest->modules, [&](const auto& module) {
-    return module.config.file_path == file_path || module.guest_path == guest_path;
+  const auto listed = std::ranges::find_if(manifest->modules, [&](const ModuleEntry& module) {
+    const fs::path file =
+        qel::codegen::ResolveHostPath(root / qel::to_path(module.config.file_path));
+    std::error_code error;
+    return module.guest_path == guest_path || fs::equivalent(file, xex, error);
   });
-  if (is_listed) {
-    QEL_LOG_TRACE(qel::log::core, "Manifest already lists this module; nothing to do.");
+  if (listed != manifest->modules.end()) {
+    const ui::KeyValue rows[] = {{"file_path", listed->config.file_path},
+                                 {"guest_path", listed->guest_path}};
+    ui::KeyValues(
+        fmt::format("Nothing changed, because {} already lists this module:", manifest_name), rows);
     return {};
   }
   std::set<std::string> taken = ListOutputFolders(*manifest);

@@ -270,8 +270,16 @@ PPCFunc* ResolveIndirectFunction(u32 guest_address) {
   // A thread that was stopped in here would keep the dispatcher's lock.
   const thread::HostCodeScope host_code;
   FunctionDispatcher* dispatcher = FunctionDispatcher::instance();
-  PPCFunc* function = dispatcher ? dispatcher->GetFunction(guest_address) : nullptr;
-  return function ? function : InvalidFunctionTrap;
+  if (!dispatcher) return InvalidFunctionTrap;
+  if (PPCFunc* function = dispatcher->GetFunction(guest_address)) return function;
+  // The trap comes too late for this: a function that jumps to it has left the host's stack.
+  QEL_LOG_CRITICAL(
+      log::core,
+      "No function is known at 0x{:08X}, which {} called or jumped to. If the game has "
+      "code there, add it to the recompiler's configuration: to [functions], or to "
+      "[[switch_tables]] if it is a case of a switch",
+      guest_address, FunctionDispatcher::NameRunningFunction());
+  return InvalidFunctionTrap;
 }
 
 }  // namespace qel::runtime

@@ -114,7 +114,10 @@ bool ResolveCopyPass::RequestDestination(const draw_util::ResolveInfo& info,
                                          D3D12TextureCache& texture_cache) const {
   const u32 start = info.copy_dest_extent_start;
   const u32 length = info.copy_dest_extent_length;
-  if (!context_.options.is_scaled()) return shared_memory.RequestRange(start, length);
+  // Also when scaled data goes elsewhere: afterwards the range's pages count as valid, and they may
+  // hold more than the texture.
+  if (!shared_memory.RequestRange(start, length)) return false;
+  if (!context_.options.is_scaled()) return true;
   return texture_cache.EnsureScaledResolveMemoryCommitted(start, length) &&
          texture_cache.MakeScaledResolveRangeCurrent(info.copy_dest_base,
                                                      start + length - info.copy_dest_base);

@@ -24,16 +24,18 @@ TEST_CASE("a drawn triangle reaches guest memory and the screen") {
                                           {"render_target_path_d3d12", path},
                                           {"resolution_scale", std::to_string(scale)},
                                           {"d3d12_bindless", scale == 1 ? "true" : "false"}}});
-  // The lower left half is white. Its last two rows of tiles are past the end of the EDRAM.
+  // The lower left half is white. Its last two rows of tiles are past the end of the EDRAM. The
+  // vertices share a page with a small texture that is resolved before they are used.
   replay.Run(R"(
 include common.scene
 set RB_COLOR_INFO color_base=2046
 set RB_COLOR_CLEAR 0xFFFF0000
 resolve FRONT 64x64 color_clear_enable=1
-vertices vf0 0x100000 f32
+vertices vf0 0x100F00 f32
   -1  1 0 1   1 1 1 1
    1 -1 0 1   1 1 1 1
   -1 -1 0 1   1 1 1 1
+resolve 0x100000 8x8 format=5_6_5
 draw TriangleList 3
 resolve FRONT 64x64
 swap FRONT 64x64)");

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "codegen/config/host_path.h"
+#include "codegen/host_path.h"
 #include "codegen/project/manifest.h"
 #include "codegen/templates/template_registry.h"
 #include "qelvane/commands/init_command.h"

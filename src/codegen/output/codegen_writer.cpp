@@ -20,8 +20,8 @@
 
 #include "codegen/analysis/codegen_context.h"
 #include "codegen/builders/emit_environment.h"
-#include "codegen/config/host_path.h"
 #include "codegen/config/limits.h"
+#include "codegen/host_path.h"
 #include "codegen/log.h"
 #include "codegen/output/escape.h"
 #include "codegen/output/function_names.h"

@@ -15,7 +15,7 @@
 #include <map>
 #include <utility>
 
-#include "codegen/config/host_path.h"
+#include "codegen/host_path.h"
 #include "codegen/log.h"
 #include "codegen/progress_reporter.h"
 #include "codegen/project/manifest.h"

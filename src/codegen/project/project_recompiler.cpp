@@ -19,8 +19,8 @@
 
 #include "codegen/analysis/analyze.h"
 #include "codegen/analysis/codegen_context.h"
-#include "codegen/config/host_path.h"
 #include "codegen/config/limits.h"
+#include "codegen/host_path.h"
 #include "codegen/log.h"
 #include "codegen/output/codegen_writer.h"
 #include "codegen/output/output_stamp.h"

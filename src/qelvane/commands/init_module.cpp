@@ -7,7 +7,7 @@
 #include <set>
 #include <system_error>
 
-#include "codegen/config/host_path.h"
+#include "codegen/host_path.h"
 #include "codegen/project/manifest.h"
 #include "codegen/project/project_modules.h"
 #include "qelvane/commands/init_command.h"

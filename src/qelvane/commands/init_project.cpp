@@ -9,7 +9,7 @@
 #include <system_error>
 #include <vector>
 
-#include "codegen/config/host_path.h"
+#include "codegen/host_path.h"
 #include "codegen/output/escape.h"
 #include "codegen/project/manifest.h"
 #include "codegen/project/project_modules.h"

@@ -5,7 +5,7 @@
 #include "codegen/analysis/function_graph.h"
 #include "codegen/builders/emit_environment.h"
 #include "codegen/config/config.h"
-#include "guest_image.h"
+#include "codegen/guest_image.h"
 
 namespace qel::codegen {
 namespace {

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "captured_log.h"
-#include "codegen/config/host_path.h"
+#include "codegen/host_path.h"
 #include "temp_dir.h"
 
 namespace qel::codegen {

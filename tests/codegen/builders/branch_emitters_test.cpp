@@ -2,7 +2,7 @@
 #include <string>
 #include <vector>
 
-#include "codegen/emission.h"
+#include "codegen/builders/emission.h"
 
 namespace qel::codegen {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "captured_log.h"
 #include "codegen/analysis/codegen_context.h"
-#include "guest_image.h"
+#include "codegen/guest_image.h"
 #include "temp_dir.h"
 
 namespace qel::codegen {

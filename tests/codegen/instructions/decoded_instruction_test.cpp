@@ -3,8 +3,8 @@
 #include <catch2/catch_test_macros.hpp>
 
 #include "codegen/analysis/decoded_image.h"
+#include "codegen/guest_image.h"
 #include "codegen/instructions/opcode_table.h"
-#include "guest_image.h"
 
 namespace qel::codegen {
 namespace {

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "captured_log.h"
-#include "codegen/emission.h"
+#include "codegen/builders/emission.h"
 #include "codegen/log.h"
 
 namespace qel::codegen {

@@ -3,7 +3,7 @@
 #include <catch2/catch_test_macros.hpp>
 #include <string>
 
-#include "guest_image.h"
+#include "codegen/guest_image.h"
 
 namespace qel::codegen {
 namespace {

@@ -1,4 +1,4 @@
-#include "codegen/config/host_path.h"
+#include "codegen/host_path.h"
 
 #include <qel/filesystem/host_file.h>
 #include <qel/path.h>

@@ -4,7 +4,7 @@
 
 #include <catch2/catch_test_macros.hpp>
 
-#include "guest_image.h"
+#include "codegen/guest_image.h"
 
 namespace qel::codegen {
 namespace {

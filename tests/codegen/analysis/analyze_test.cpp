@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "codegen/analysis/codegen_context.h"
+#include "codegen/guest_image.h"
 #include "codegen/progress_reporter.h"
-#include "guest_image.h"
 
 namespace qel::codegen {
 namespace {

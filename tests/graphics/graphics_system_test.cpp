@@ -5,6 +5,7 @@
 #include <qel/system/spin_lock.h>
 #include <qel/system/xmemory.h>
 #include <qel/system/xthread.h>
+#include <qel/thread/mutex.h>
 
 #include "death.h"
 #include "graphics/recording_fixture.h"
@@ -54,6 +55,8 @@ TEST_CASE_METHOD(InterruptFixture,
   static system::X_KSPINLOCK lock;
   lock.owner = 0x12345678;
   SetCallback([](PPCContext& context, u8*) {
+    // The callback has disabled interrupts.
+    const auto global_lock = thread::global_critical_region::Acquire();
     vblank_cpu = 2;
     system::plKeKfReleaseSpinLock(&context, &lock, system::plKeKfAcquireSpinLock(&context, &lock));
     // The command processor must still exist for this.

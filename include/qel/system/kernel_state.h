@@ -103,7 +103,7 @@ class KernelState {
   xam::UserProfile* user_profile() const { return user_profile_.get(); }
   AchievementManager* achievements() const { return achievements_.get(); }
   bool is_terminating_title() const { return terminating_title_.load(std::memory_order_acquire); }
-  // True once the title's threads are being terminated for good.
+  // True once the title's threads are about to be terminated for good.
   bool is_shutting_down() const { return shutting_down_.load(std::memory_order_acquire); }
 
   // Guest addresses of the X_KERNEL_GLOBALS and of the process records in it.

@@ -69,6 +69,9 @@ std::vector<object_ref<XThread>> KernelState::GetExecutingGuestThreads() {
 }
 
 void KernelState::AwaitSaves() {
+  // Before any lock: an interrupt that waits for a spin lock may hold the global critical region.
+  // The lock may be abandoned, so waiters must be able to give up from here on.
+  shutting_down_ = true;
   if (!GetExecutingGuestThreads().empty()) content_manager_->AwaitNewContent();
 }
 
@@ -95,9 +98,7 @@ void KernelState::TerminateTitle() {
   terminating_title_ = false;
   if (!ends_itself) return;
   // All of the title's threads are terminated, because its main thread may not have noticed the end
-  // and would continue alone. A terminated thread may abandon a spin lock that an interrupt needs,
-  // so waiters must be able to give up from here on.
-  shutting_down_ = true;
+  // and would continue alone.
   TerminateGuestThreads();
   current->Terminate(0);
 }
@@ -149,7 +150,6 @@ void KernelState::TerminateGuestThreads() {
 
 void KernelState::EndGuestThreads() {
   AwaitSaves();
-  shutting_down_ = true;
   if (!GetExecutingGuestThreads().empty()) TerminateTitle();
   TerminateGuestThreads();
 }

@@ -36,6 +36,9 @@ struct PPCImageInfo {
   u32 image_size;
   const PPCFuncMapping* func_mappings;
   bool qelcrt_heap;  // the game's C heap is replaced by the runtime's
+  // Module::layout_hash of the image, or 0 if unknown. It is in what was padding, so programs that
+  // were compiled without it have 0.
+  u32 layout_hash = 0;
   void (*register_modules)(system::KernelState*) = nullptr;  // set with recompiled DLL modules
   PPCCodegenFlags codegen_flags;
 };

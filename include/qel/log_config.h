@@ -44,6 +44,9 @@ struct LogConfig {
   u64 max_total_log_bytes = 0;
   // Seconds between flushes in the background; 0 or less means none.
   i64 flush_interval = 0;
+  // What one run may add to its log file. Lines from the middle are removed beyond that; 0 keeps
+  // all.
+  u64 max_log_bytes = 0;
 };
 
 // A row of the table of categories; its index is the category's id. Rows are only appended, and

@@ -142,6 +142,8 @@ class Runtime {
   std::unique_ptr<system::IAudioSystem> audio_system_;
   std::unique_ptr<system::IInputSystem> input_system_;
   std::unique_ptr<runtime::ExportResolver> export_resolver_;
+  // Of the program that Setup was called with; its size is 0 without one.
+  PPCImageInfo image_info_ = {};
 };
 
 }  // namespace qel

@@ -48,6 +48,13 @@ FUNCTION RtlUpperChar
   mtctr 11
   bctr
 
+/* One that the runtime lacks: library 0, ordinal 4000. */
+FUNCTION missing_import
+  .long 0x01000FA0
+  .long 0x02000FA0
+  mtctr 11
+  bctr
+
 /* A switch without bounds. Its table is followed by one of functions. */
 FUNCTION hundreds
   lis 12,1f@ha

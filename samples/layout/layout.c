@@ -11,6 +11,7 @@ int power(int value, int index);
 int in_second_section(void);
 int in_third_section(void);
 int RtlUpperChar(int letter);
+void missing_import(void);
 extern const char words[];
 extern const float numbers[3];
 extern int (*const powers[2])(int);
@@ -34,6 +35,7 @@ int guest_main(void) {
   __imp_DbgPrint("tables: %d %d %d %d\n", call(powers[0], 3), call(powers[1], 3), power(4, 0),
                  power(4, 1));
   __imp_DbgPrint("imports: %c\n", RtlUpperChar('x'));
+  for (int i = 0; i < 3; i++) missing_import();
   section = in_second_section;
   const int second = section();
   section = in_third_section;

@@ -20,6 +20,8 @@ namespace {
 
 // The oldest logs are deleted while the total size is larger.
 constexpr u64 kMaximumLogBytes = 64 * 1024 * 1024;
+// A longer log loses its middle.
+constexpr u64 kLongestLogBytes = 32 * 1024 * 1024;
 
 void StartLogging(const std::string& name, const std::filesystem::path& config_file) {
   const bool level_chosen = cvar::GetFlagSource("log_level") != cvar::Source::Default;
@@ -30,6 +32,7 @@ void StartLogging(const std::string& name, const std::filesystem::path& config_f
   config.console = true;
   config.app_name = name;
   config.max_total_log_bytes = kMaximumLogBytes;
+  config.max_log_bytes = kLongestLogBytes;
   try {
     InitLogging(config);
   } catch (const std::exception& error) {

@@ -2,6 +2,7 @@
 #include <qel/cvar.h>
 #include <qel/filesystem/devices/host_path_device.h>
 #include <qel/filesystem/devices/null_device.h>
+#include <qel/filesystem/host_file.h>
 #include <qel/filesystem/vfs.h>
 #include <qel/logging.h>
 #include <qel/path.h>
@@ -11,6 +12,7 @@
 #include <qel/system/export_resolver.h>
 #include <qel/system/function_dispatcher.h>
 #include <qel/system/kernel_state.h>
+#include <qel/system/module.h>
 #include <qel/system/user_module.h>
 #include <qel/system/xam/content_manager.h>
 #include <qel/system/xmemory.h>
@@ -60,6 +62,7 @@ X_STATUS Runtime::Setup(RuntimeConfig config) {
   Clock::set_guest_system_time_base(Clock::QueryHostSystemTime());
   Clock::set_guest_time_scalar(1.0);
   thread::EnableAffinityConfiguration();
+  filesystem::RaiseOpenFileLimit();
   tool_mode_ = config.tool_mode;
 
   memory_ = std::make_unique<memory::Memory>();
@@ -190,6 +193,7 @@ void Runtime::MountUpdateData() {
 X_STATUS Runtime::Setup(const PPCImageInfo& image_info, RuntimeConfig config) {
   const X_STATUS status = Setup(std::move(config));
   if (status != status::kSuccess) return status;
+  image_info_ = image_info;
   const u32 code_end = image_info.code_base + image_info.code_size;
   const u32 image_end = image_info.image_base + image_info.image_size;
   if (!function_dispatcher_->InitializeFunctionTable(image_info.code_base, image_info.code_size,
@@ -256,13 +260,23 @@ void Runtime::Shutdown() {
   export_resolver_.reset();
   file_system_.reset();
   memory_.reset();
+  image_info_ = {};
   perf::FlushCsv();
 }
 
 X_STATUS Runtime::LoadXexImage(std::string_view path) {
   QEL_LOG_DEBUG(log::core, "Loading XEX image: {}", path);
   auto module = system::make_object<system::UserModule>(kernel_state_.get());
-  const X_STATUS status = module->LoadFromFile(path);
+  X_STATUS status = module->LoadFromFile(path);
+  // Also after a failure, because a larger image does not fit into its place.
+  const runtime::Module* image = module->module();
+  if (image && image_info_.image_size != 0 && !image->IsSourceOf(image_info_)) {
+    QEL_LOG_ERROR(log::core,
+                  "This program was built from another version of {}, or with another update "
+                  "(.xexp) beside it. Start it with those files, or recompile it from these",
+                  path);
+    status = status::kUnsuccessful;
+  }
   if (status::Failed(status)) {
     QEL_LOG_ERROR(log::core, "Runtime::LoadXexImage: Failed to load module, status {:08X}", status);
     module->ReleaseHandle();

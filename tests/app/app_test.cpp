@@ -31,7 +31,7 @@ PPCImageInfo Describe(const PPCFuncMapping* functions) {
   return {.code_base = kEntry,
           .code_size = 0x1000,
           .image_base = kImage,
-          .image_size = 0x40000,
+          .image_size = 0x30000,
           .func_mappings = functions};
 }
 

@@ -49,7 +49,7 @@ constexpr PPCFuncMapping kFunctions[] = {{kEntry, GuestMain}, {}};
 const PPCImageInfo kImage = {.code_base = kEntry,
                              .code_size = 0x1000,
                              .image_base = kImageBase,
-                             .image_size = 0x40000,
+                             .image_size = 0x30000,
                              .func_mappings = kFunctions};
 
 // Logs its first frame and the achievements that it receives.

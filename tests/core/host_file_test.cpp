@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <qel/filesystem/host_file.h>
 #include <qel/memory/mapped_memory.h>
 #include <sys/mman.h>
@@ -9,6 +10,7 @@
 #include <vector>
 
 #include "captured_log.h"
+#include "death.h"
 #include "temp_dir.h"
 
 namespace {
@@ -16,6 +18,8 @@ namespace {
 using namespace qel::filesystem;
 using qel::memory::ChunkedMappedMemoryWriter;
 using qel::memory::MappedMemory;
+using qel::test::Death;
+using qel::test::RunToDeath;
 using qel::test::TempDir;
 
 constexpr u32 kRead = 0x1;
@@ -54,6 +58,20 @@ TEST_CASE("a file opens with the rights it was asked for") {
   CHECK(FileHandle::OpenExisting(path, 0));
   CHECK(FileHandle::OpenExisting(dir.path(), kRead | kWrite));
   CHECK_FALSE(FileHandle::OpenExisting(dir.path() / "missing", kWrite));
+}
+
+TEST_CASE("a program can have more files open than the limit that it starts with") {
+  const Death death = RunToDeath([] {
+    rlimit limit;
+    ::getrlimit(RLIMIT_NOFILE, &limit);
+    limit.rlim_cur = 50;
+    ::setrlimit(RLIMIT_NOFILE, &limit);
+    RaiseOpenFileLimit();
+    int count = 0;
+    while (count < 100 && ::open("/dev/null", O_RDONLY) >= 0) ++count;
+    ::_exit(count);
+  });
+  CHECK(death.exit_status == 100);
 }
 
 TEST_CASE("a write that fails says why") {

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <atomic>
 #include <catch2/catch_test_macros.hpp>
+#include <sstream>
 #include <thread>
 
 #include "captured_log.h"
@@ -93,6 +94,38 @@ TEST_CASE_METHOD(Logging, "old logs go by whole numbers until the rest is small 
   CHECK(FilesIn(dir_.path()) == Names{"demo_2.log", "demo_3.log"});
   qel::PruneNumberedLogs(dir_.path(), "demo", 1);
   CHECK(FilesIn(dir_.path()).empty());
+}
+
+TEST_CASE_METHOD(Logging, "a log that grows too long loses lines from its middle, and says so") {
+  RestartLogging();
+  const auto file = dir_.Write("log", "an earlier run\n");
+  qel::LogConfig config;
+  config.log_file = file;
+  config.file_pattern = "%v";
+  config.max_log_bytes = 4000;
+  qel::InitLogging(config);
+  constexpr int kCount = 5000;
+  std::uintmax_t largest = 0;
+  for (int i = 0; i < kCount; ++i) {
+    QEL_LOG_INFO(qel::log::core, "{}", i);
+    largest = std::max(largest, std::filesystem::file_size(file));
+  }
+  CHECK(largest <= 4000 + 15);
+  CHECK(largest > 3900);
+
+  std::istringstream lines(qel::test::ReadAll(file));
+  std::string line;
+  std::getline(lines, line);
+  CHECK(line == "an earlier run");
+  int next = 0;
+  while (std::getline(lines, line) && line == std::to_string(next)) ++next;
+  CHECK(next > 500);
+  CHECK(line.starts_with("Lines are missing here"));
+  std::getline(lines, line);
+  next = std::stoi(line);
+  CHECK(next < kCount - 100);
+  while (std::getline(lines, line) && line == std::to_string(next + 1)) ++next;
+  CHECK(next == kCount - 1);
 }
 
 TEST_CASE_METHOD(Logging, "a log file that cannot be opened is the caller's matter") {

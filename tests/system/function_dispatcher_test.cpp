@@ -10,6 +10,8 @@
 #include <stdexcept>
 #include <thread>
 
+#include "captured_log.h"
+
 namespace {
 
 using qel::runtime::FunctionDispatcher;
@@ -67,6 +69,42 @@ TEST_CASE_METHOD(Fixture, "a function inside the image but outside its code is f
   CHECK(qel::runtime::ResolveIndirectFunction(kCode + 0x400) == First);
   dispatcher.UnregisterModule("game");
   CHECK(qel::runtime::ResolveIndirectFunction(kCode + 0x400) == qel::runtime::InvalidFunctionTrap);
+}
+
+void Jump(PPCContext& ctx, u8*) {
+  ctx.r3.u64 = qel::runtime::ResolveIndirectFunction(ctx.r3.u32) != nullptr;
+}
+
+TEST_CASE_METHOD(Fixture, "a jump to a label without code names the function and the labels") {
+  const u32 code = kCode + 0x10000;
+  auto& heap = *memory.LookupHeap(kCode);
+  REQUIRE(
+      heap.AllocFixed(kCode, 0x20000, 0,
+                      qel::memory::kMemoryAllocationReserve | qel::memory::kMemoryAllocationCommit,
+                      qel::memory::kMemoryProtectRead | qel::memory::kMemoryProtectWrite));
+  REQUIRE(dispatcher.InitializeFunctionTable(code, 0x1000, kCode, 0x20000, true));
+  dispatcher.SetFunction(code, Jump);
+  dispatcher.SetFunction(code + 0x100, Second);
+  auto* const table = memory.TranslateVirtual<qel::be_u32*>(kCode + 0x40);
+  table[0] = code + 0x20;
+  table[1] = code + 0x10;
+  PPCContext context = {};
+  const qel::test::CapturedLog log;
+  const auto jump = [&](u32 target) {
+    context.r3.u64 = target;
+    dispatcher.GetFunction(code)(context, memory.virtual_membase());
+  };
+  jump(code + 0x10);
+  jump(code + 0x110);
+  REQUIRE(heap.Protect(kCode, heap.page_size(), 0));
+  jump(code + 0x10);
+  REQUIRE(log.Messages().size() == 3);
+  CHECK(
+      log.Messages()[0].starts_with("No function is known at 0x82010010, which guest function "
+                                    "0x82010000 called"));
+  CHECK(log.Messages()[0].ends_with(", with labels = [0x82010020, 0x82010010]"));
+  CHECK(log.Messages()[1].ends_with("if it is a case of a switch"));
+  CHECK(log.Messages()[2].ends_with("if it is a case of a switch"));
 }
 
 TEST_CASE_METHOD(Fixture, "modules keep apart") {

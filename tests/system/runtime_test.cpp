@@ -1,8 +1,13 @@
 #include <qel/status.h>
 #include <qel/system/function_dispatcher.h>
+#include <qel/system/module.h>
+#include <qel/system/user_module.h>
 #include <qel/system/xthread.h>
 
+#include <algorithm>
+
 #include "captured_log.h"
+#include "system/image_fixture.h"
 #include "system/kernel_fixture.h"
 
 namespace {
@@ -108,6 +113,46 @@ TEST_CASE("the last function of an address counts, and one without code does not
   CHECK(dispatcher.GetFunction(kCode) == Second);
   CHECK(dispatcher.GetFunction(kCode + 4) == nullptr);
   CHECK(dispatcher.GetFunction(kCode + 8) == nullptr);
+}
+
+TEST_CASE("a program takes only the version of its image that it was built from") {
+  const test::TempDir game;
+  const mkxex::Bytes file = WriteXex(mkxex::MakeProgram(test::ReadLibrary(), {}), {});
+  game.Write("game.xex", {reinterpret_cast<const char*>(file.data()), file.size()});
+  PPCImageInfo built_from = {.code_base = 0x84010000, .code_size = 0x1000};
+  const auto load = [&](const PPCImageInfo& program) {
+    Runtime runtime(game.path(), {}, {}, {}, {});
+    REQUIRE(runtime.Setup(program, {}) == 0);
+    return runtime.LoadXexImage("game:\\game.xex");
+  };
+  u32 hash;
+  {
+    Runtime runtime(game.path(), {}, {}, {}, {});
+    REQUIRE(runtime.Setup({.tool_mode = true}) == 0);
+    REQUIRE(runtime.LoadXexImage("game:\\game.xex") == 0);
+    const runtime::Module& image = *runtime.kernel_state()->GetExecutableModule()->module();
+    built_from.image_base = image.base_address();
+    built_from.image_size = image.image_size();
+    hash = image.layout_hash();
+  }
+  CHECK(load(built_from) == 0);
+  built_from.layout_hash = hash;
+  CHECK(load(built_from) == 0);
+
+  PPCImageInfo smaller = built_from;
+  smaller.image_size -= 0x10000;
+  PPCImageInfo larger = built_from;
+  larger.image_size += 0x10000;
+  PPCImageInfo other_layout = built_from;
+  other_layout.layout_hash ^= 1;
+  for (const PPCImageInfo& other : {smaller, larger, other_layout}) {
+    const test::CapturedLog log;
+    CHECK(load(other) == status::kUnsuccessful);
+    const Log messages = log.Messages();
+    CHECK(std::ranges::any_of(messages, [](const std::string& message) {
+      return message.starts_with("This program was built from another version of game:\\game.xex");
+    }));
+  }
 }
 
 TEST_CASE("a file about the game is found on the host, and in the program") {

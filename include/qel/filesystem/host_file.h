@@ -28,6 +28,9 @@ std::filesystem::path GetUserFolder();
 // The whole file, or nothing if it cannot be read.
 std::optional<std::string> ReadFileBytes(const std::filesystem::path& path);
 
+// Lets the process have far more files open at once than the system allows by default.
+void RaiseOpenFileLimit();
+
 // Waits until a file's content, or a folder's list of entries, is on the disk. Logs a failure.
 [[nodiscard]] bool SyncToDisk(const std::filesystem::path& path);
 

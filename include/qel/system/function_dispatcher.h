@@ -70,6 +70,10 @@ class FunctionDispatcher final : public IModuleRegistrar {
   // Names the guest function that the calling thread is in, for messages about what it did wrong.
   static std::string NameRunningFunction();
 
+  // For the message about a jump to a label without code: the labels of the switch, as the
+  // recompiler's configuration takes them. Empty if the running function has no such switch.
+  std::string ListSwitchLabels(u32 label);
+
   // Gives the function a guest address of its own in the module that holds `caller_address`, or in
   // the executable for 0. Returns 0 when there is none left. The address lives as long as the
   // module.
@@ -121,6 +125,9 @@ class FunctionDispatcher final : public IModuleRegistrar {
   void ForgetFunction(u32 guest_address);
 
   PPCFunc* FindForExecute(u32 guest_address);
+
+  // The guest function that the calling thread is in, or 0 in host code.
+  static u32 FindRunningFunction();
 
   static FunctionDispatcher* instance_;
 

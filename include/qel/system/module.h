@@ -9,6 +9,10 @@
 #include <string_view>
 #include <vector>
 
+namespace qel {
+struct PPCImageInfo;
+}  // namespace qel
+
 namespace qel::runtime {
 
 class FunctionDispatcher;
@@ -50,6 +54,11 @@ class Module {
   virtual u32 exception_directory_rva() const { return 0; }
   virtual u32 exception_directory_size() const { return 0; }
   virtual u32 exception_directory_address() const { return 0; }
+  // A hash of where the functions are, or 0 if that is unknown. Versions of a program differ in it,
+  // but files with other headers or another compression do not.
+  virtual u32 layout_hash() const { return 0; }
+  // Whether this is the version of the image that the program was recompiled from.
+  bool IsSourceOf(const PPCImageInfo& program) const;
 
   virtual std::span<const BinarySection> binary_sections() const { return sections_; }
   virtual const BinarySection* FindSectionByName(std::string_view name) const;

@@ -51,6 +51,7 @@ class XexModule final : public Module {
   u32 exception_directory_rva() const override { return exception_directory_rva_; }
   u32 exception_directory_size() const override { return exception_directory_size_; }
   u32 exception_directory_address() const override;
+  u32 layout_hash() const override;
 
   // The host's copy of the header; null before it is loaded.
   const xex2_header* xex_header() const;

@@ -57,6 +57,7 @@ class BinaryView {
   u32 exception_directory_address = 0;
   u32 exception_directory_size = 0;
   u32 export_table_address = 0;
+  u32 layout_hash = 0;
 
  private:
   void copyImports(const runtime::Module& module);

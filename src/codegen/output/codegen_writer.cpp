@@ -53,12 +53,14 @@ void ForEachIndex(std::size_t count, Work work) {
 }
 
 // A stub for an import that the runtime does not implement. The game links, and the stub reports
-// the import when it is called.
+// the import when it is first called: some games call one many times a frame.
 std::string EmitMissingImport(const FunctionNode& function, const CodegenContext& context) {
   const auto& imports = context.binary_view->imports;
   const auto import = std::ranges::find(imports, function.address, &ImportSymbol::address);
   return fmt::format(
       "DEFINE_QEL_FUNC({}) {{\n"
+      "\tstatic std::atomic_flag is_reported;\n"
+      "\tif (is_reported.test_and_set()) return;\n"
       "\tqel::thread::HostCodeScope host_code;\n"
       "\tQEL_LOG_WARN(qel::log::krnl, \"{{}} STUB\", \"{}\");\n"
       "}}\n\n",

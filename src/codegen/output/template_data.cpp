@@ -52,6 +52,7 @@ json BuildTemplateData(const CodegenContext& context, const std::unordered_set<u
       {"image_size", Hex(context.binary_view->image_size)},
       {"code_base", Hex(code.base)},
       {"code_size", Hex(code.end - code.base)},
+      {"layout_hash", Hex(context.binary_view->layout_hash)},
       {"qelcrt_heap", config.qelcrt.contains("RtlAllocateHeap") ? 1 : 0},
       {"thunk_reserve_size", Hex(runtime::FunctionDispatcher::kThunkReserveSize)},
       {"has_dll_modules", context.has_dll_modules},

@@ -4,6 +4,7 @@
 #include <qel/path.h>
 #include <qel/platform/env.h>
 #include <qel/string/utf8.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -117,6 +118,16 @@ bool CreateParentFolder(const std::filesystem::path& path) {
   std::error_code error;
   std::filesystem::create_directories(parent, error);
   return std::filesystem::is_directory(parent, error);
+}
+
+void RaiseOpenFileLimit() {
+  // Not simply the highest: programs that this one starts inherit the limit, and some of them go
+  // through all numbers below it to close their files.
+  constexpr rlim_t kEnough = 65536;
+  rlimit limit;
+  if (::getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur >= kEnough) return;
+  limit.rlim_cur = std::min(limit.rlim_max, kEnough);
+  ::setrlimit(RLIMIT_NOFILE, &limit);
 }
 
 bool SyncToDisk(const std::filesystem::path& path) {

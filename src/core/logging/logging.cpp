@@ -12,6 +12,7 @@
 #include <limits>
 #include <mutex>
 
+#include "core/logging/limited_file_sink.h"
 #include "core/logging/numbered_files.h"
 
 namespace qel {
@@ -123,7 +124,12 @@ spdlog::sink_ptr OpenFileSink(const LogConfig& config) {
     file = NextNumberedLog(folder, config.app_name);
   }
   if (file.empty()) return nullptr;
-  auto sink = std::make_shared<spdlog::sinks::basic_file_sink_mt>(file.string());
+  spdlog::sink_ptr sink;
+  if (config.max_log_bytes != 0) {
+    sink = std::make_shared<LimitedFileSink>(file, config.max_log_bytes);
+  } else {
+    sink = std::make_shared<spdlog::sinks::basic_file_sink_mt>(file.string());
+  }
   sink->set_pattern(config.file_pattern);
   return sink;
 }

@@ -1,3 +1,4 @@
+#include <fmt/ranges.h>
 #include <qel/logging.h>
 #include <qel/platform/exception_handler.h>
 #include <qel/system/function_dispatcher.h>
@@ -8,6 +9,8 @@
 #include <unwind.h>
 
 #include <algorithm>
+
+#include "system/dispatch/switch_labels.h"
 
 namespace qel::runtime {
 namespace {
@@ -245,7 +248,7 @@ void FunctionDispatcher::ForgetFunction(u32 guest_address) {
   memory_->SetFunction(guest_address, nullptr);
 }
 
-std::string FunctionDispatcher::NameRunningFunction() {
+u32 FunctionDispatcher::FindRunningFunction() {
   const auto visit_frame = [](_Unwind_Context* frame, void* result) {
     PPCFunc* const code = reinterpret_cast<PPCFunc*>(_Unwind_GetRegionStart(frame));
     const auto& functions = instance_->functions_;
@@ -258,7 +261,38 @@ std::string FunctionDispatcher::NameRunningFunction() {
   const std::lock_guard lock(instance_->mutex_);
   u32 guest_address = 0;
   _Unwind_Backtrace(visit_frame, &guest_address);
+  return guest_address;
+}
+
+std::string FunctionDispatcher::NameRunningFunction() {
+  const u32 guest_address = FindRunningFunction();
   return guest_address ? fmt::format("guest function 0x{:08X}", guest_address) : "host code";
+}
+
+std::string FunctionDispatcher::ListSwitchLabels(u32 label) {
+  const std::lock_guard lock(mutex_);
+  const u32 function = FindRunningFunction();
+  const ModuleTableInfo* module = FindModuleByAddress(function);
+  if (!module) return "";
+  const GuestRange image = {module->image_base, module->image_base + module->image_size};
+  GuestRange extent = {function, std::min(image.end, module->code_base + module->code_size)};
+  for (const auto& [address, code] : functions_) {
+    if (address > function) extent.end = std::min(extent.end, address);
+  }
+  if (!image.Contains(function) || !extent.Contains(label)) return "";
+  // A game can make pages of its image unreadable.
+  const memory::PageAccess access =
+      memory_->LookupHeap(image.begin)->QueryRangeAccess(image.begin, image.end - 1);
+  if (access == memory::PageAccess::kNoAccess) return "";
+
+  const std::span words(memory_->TranslateVirtual<const be_u32*>(image.begin),
+                        module->image_size / sizeof(u32));
+  std::string text;
+  for (const std::vector<u32>& labels : FindSwitchLabels(words, image.begin, extent, label)) {
+    text += fmt::format("{}[0x{:08X}]", text.empty() ? ", with labels = " : " or ",
+                        fmt::join(labels, ", 0x"));
+  }
+  return text;
 }
 
 void InvalidFunctionTrap(PPCContext& ctx, u8*) {
@@ -277,8 +311,9 @@ PPCFunc* ResolveIndirectFunction(u32 guest_address) {
       log::core,
       "No function is known at 0x{:08X}, which {} called or jumped to. If the game has "
       "code there, add it to the recompiler's configuration: to [functions], or to "
-      "[[switch_tables]] if it is a case of a switch",
-      guest_address, FunctionDispatcher::NameRunningFunction());
+      "[[switch_tables]] if it is a case of a switch{}",
+      guest_address, FunctionDispatcher::NameRunningFunction(),
+      dispatcher->ListSwitchLabels(guest_address));
   return InvalidFunctionTrap;
 }
 

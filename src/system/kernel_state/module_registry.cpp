@@ -46,6 +46,12 @@ const PPCImageInfo* FindMatchingImage(const platform::DynamicLibrary& library,
                   image.base_address(), image.base_address() + image.image_size());
     return nullptr;
   }
+  if (!image.IsSourceOf(*host)) {
+    QEL_LOG_ERROR(log::sys,
+                  "'{}' was built from another version of '{}'. Recompile it from this one",
+                  info.shared_lib_name, info.pe_name);
+    return nullptr;
+  }
   return host;
 }
 

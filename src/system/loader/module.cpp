@@ -1,3 +1,4 @@
+#include <qel/image_info.h>
 #include <qel/system/module.h>
 
 #include <algorithm>
@@ -58,6 +59,12 @@ std::optional<BinarySymbol> ParseNmLine(std::string_view line) {
 }
 
 }  // namespace
+
+bool Module::IsSourceOf(const PPCImageInfo& program) const {
+  const bool can_compare = program.layout_hash != 0 && layout_hash() != 0;
+  return program.image_base == base_address() && program.image_size == image_size() &&
+         (!can_compare || program.layout_hash == layout_hash());
+}
 
 const BinarySection* Module::FindSectionByName(std::string_view name) const {
   return FindFirst(binary_sections(), [&](const auto& section) { return section.name == name; });

@@ -1,4 +1,5 @@
 #include <qel/cvar.h>
+#include <qel/hash.h>
 #include <qel/logging.h>
 #include <qel/system/export_resolver.h>
 #include <qel/system/function_dispatcher.h>
@@ -295,6 +296,15 @@ u32 XexModule::export_table_address() const { return xex_security_info()->export
 
 u32 XexModule::exception_directory_address() const {
   return exception_directory_rva_ ? base_address() + exception_directory_rva_ : 0;
+}
+
+u32 XexModule::layout_hash() const {
+  const u64 end = u64{exception_directory_rva_} + exception_directory_size_;
+  if (exception_directory_size_ == 0 || end > image_.size()) return 0;
+  const u8* const directory = image_.data() + exception_directory_rva_;
+  const std::string hash =
+      hash_bytes({reinterpret_cast<const char*>(directory), exception_directory_size_});
+  return u32(std::stoul(hash.substr(0, 8), nullptr, 16));
 }
 
 const xex2_header* XexModule::xex_header() const {

@@ -4,7 +4,7 @@
 # configuration for the image.
 set -euo pipefail
 cmake=$1 qelvane=$2 image=$3 archive=$4 depfile=$5 config=${6:-/dev/null}
-launcher=$(cd "$(dirname "$0")" && pwd)
+launcher=$(realpath -m "$0/..")
 sdk=("$(dirname "$launcher")"/{CMakeLists.txt,cmake,include,src,scripts})
 stage=$(mktemp -d)
 trap 'rm -rf "$stage"' EXIT

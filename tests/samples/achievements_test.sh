@@ -1,7 +1,7 @@
 #!/bin/sh
 # achievements_test.sh QELVANE IMAGE: the achievements and pictures that the tour's sources hold come out of its image.
 set -eu
-sources=$(cd "$(dirname "$0")/../../samples/tour" && pwd)
+sources=$(realpath -m "$0/../../../samples/tour")
 folder=$(mktemp -d)
 trap 'rm -rf "$folder"' EXIT
 

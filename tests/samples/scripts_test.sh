@@ -1,20 +1,51 @@
 #!/usr/bin/env bash
-# scripts_test.sh: each preset is built in a folder of its own, and a scripts/play that has to wait for another says so.
-set -euo pipefail
-scripts=$(cd "$(dirname "$0")/../../scripts" && pwd)
+# scripts_test.sh: a script finds its folder when started through a link or with CDPATH set, each preset is built in a
+# folder of its own, and a build folder that was moved or copied is configured anew. A script says what it waits for, and
+# that ninja cannot work well in a folder.
+set -euxo pipefail
+scripts=$(realpath -m "$0/../../../scripts")
 folder=$(mktemp -d)
 trap 'rm -rf "$folder"' EXIT
 
-printf '#!/bin/sh\necho "$@"\n' >"$folder/cmake"
+# Notes where it has configured, as the real one does.
+cat >"$folder/cmake" <<'END'
+#!/usr/bin/env bash
+echo "$@"
+[ "$1" = --fresh ] || exit 0
+build=${!#}
+echo "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" >"$build/CMakeCache.txt"
+echo "CMAKE_CACHEFILE_DIR:INTERNAL=$(realpath "$build")" >>"$build/CMakeCache.txt"
+touch "$build/build.ninja"
+END
 chmod +x "$folder/cmake"
-built=$(env -u QEL_BUILD PATH="$folder:$PATH" QEL_PRESET=debug "$scripts/build")
-echo "$built"
-[[ $built == *"--build build/debug"* ]]
+mkdir -p "$folder"/{checkout,other/scripts}
+cp -r "$scripts" "$folder/checkout"
+ln -s "$folder/checkout/scripts/build" "$folder/link"
+export PATH="$folder:$PATH" CDPATH="$folder/other"
+unset QEL_BUILD QEL_PRESET
 
-mkdir "$folder/play"
-exec 9>"$folder/play/lock"
-flock 9
-read -r line < <(QEL_BUILD=$folder exec "$scripts/play" 2>&1 9>&-)
-kill $!
-echo "$line"
-[[ $line == *"waiting for another scripts/play"* ]]
+[[ $(QEL_PRESET=debug "$folder/link") == *"--build build/debug"* ]]
+
+cd "$folder/checkout"
+[[ $(scripts/build) == *--fresh* ]]
+[[ $(scripts/build 2>&1) == "--build build" ]]
+mv "$folder/checkout" "$folder/Tom's"
+cd "$folder/Tom's"
+[[ $(scripts/build 2>&1) == *"Rename the folder"*--fresh* ]]
+cp -r "$folder/Tom's" "$folder/copy"
+cd "$folder/copy"
+[[ $(scripts/build) == *--fresh* ]]
+mv build "$folder/build"
+export QEL_BUILD=$folder/build
+[[ $(scripts/build) == *--fresh* ]]
+
+expect_wait() {  # SCRIPT LOCK
+  exec 9>"$QEL_BUILD/$2"
+  flock 9
+  read -r line < <(exec "scripts/$1" 2>&1 9>&-)
+  kill $!
+  [[ $line == *"waiting for another scripts/$1"* ]]
+}
+mkdir "$QEL_BUILD/play"
+expect_wait build lock
+expect_wait play play/lock

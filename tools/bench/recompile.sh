@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # Recompiles, compiles and runs a program of 20,000 functions and prints the time of each. scripts/bench runs this.
 set -euo pipefail
-root=$(cd "$(dirname "$0")/../.." && pwd)
+root=$(realpath -m "$0/../../..")
 source "$root/scripts/env"
 build=$(realpath "${QEL_BUILD:-$root/build}")
 work=$build/recompile_bench

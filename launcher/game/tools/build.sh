@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # Builds the SDK in sdk/, and the game with it. The launcher runs this when it has no build pack.
 set -euo pipefail
-root=$(cd "$(dirname "$0")/.." && pwd)
+root=$(realpath -m "$0/../..")
 source "$root/sdk/scripts/env"
 cd "$root/port"
 preset=linux-amd64-relwithdebinfo

@@ -2,7 +2,7 @@
 # analyse_samples.sh QELPROBE FOLDER: the analysis finds the functions that the symbol table of each guest program in
 # the folder names, and few others; and in the demo exactly those of its listing.
 set -eu
-root=$(cd "$(dirname "$0")/../../.." && pwd)
+root=$(realpath -m "$0/../../../..")
 . "$root/scripts/env"
 qelprobe=$1
 cd "$2"

@@ -211,6 +211,100 @@ TEST_CASE("A table that stands in the code is none, whatever its bytes look like
          .functions = "discovered 0-154, pdata 154-158"});
 }
 
+TEST_CASE("A zero word ends a function, unless it is part of a switch's table") {
+  // A switch over halfwords, whose table of two words follows the code, and the cases the table.
+  const auto add_switch = [](std::vector<u32> text, std::vector<u32> table_and_cases) {
+    const u32 table = 4 * static_cast<u32>(text.size() + 9);
+    text.insert(text.end(), {
+                                0x3D808201,              // lis r12,-32255
+                                0x398C0000 | table,      // addi r12,r12,table
+                                0x5460083C,              // slwi r0,r3,1
+                                0x7C0C022E,              // lhzx r0,r12,r0
+                                0x3D808201,              // lis r12,-32255
+                                0x398C0000 | table + 8,  // addi r12,r12,table+8
+                                0x7D8C0214,              // add r12,r12,r0
+                                0x7D8903A6,              // mtctr r12
+                                kBctr,
+                            });
+    text.insert(text.end(), table_and_cases.begin(), table_and_cases.end());
+    return text;
+  };
+  const std::vector<u32> kJumpThroughData = {
+      0x3D808202,  // lis r12,-32254
+      0x5460103A,  // slwi r0,r3,2
+      0x7C0C002E,  // lwzx r0,r12,r0
+      0x7C0903A6,  // mtctr r0
+      kBctr,
+  };
+  std::vector<u32> tail_call = kJumpThroughData;
+  tail_call.insert(tail_call.end(), {0, kLi, kBlr, 0, kLi, kBlr, kBlr});
+  const Program kPrograms[] = {
+      {.name = "at the start of the table",
+       .text = add_switch({}, {0, 0x000C0004, kBlr, kLi, kBlr, kBlr, 0, kLi, kBlr, kBlr}),
+       .listed = {{0x48, 1}},
+       .functions = "discovered 0-3C, gap_fill 40-48, pdata 48-4C"},
+      {.name = "in a switch within a case, with another case behind it",
+       .text = add_switch(kJumpThroughData, {0x00040000, 0, kBlr, kBlr, kLi, kBlr, kBlr}),
+       .listed = {{0x50, 1}},
+       .functions = "discovered 0-50, gap_fill 14-48, gap_fill 48-50, pdata 50-54",
+       .rdata = {kText + 0x14, kText + 0x48}},
+      {.name = "in a second table, which numbers the cases",
+       .text =
+           {
+               0x3D808201,  // lis r12,-32255
+               0x398C002C,  // addi r12,r12,44
+               0x7C0C18AE,  // lbzx r0,r12,r3
+               0x3D808201,  // lis r12,-32255
+               0x398C0024,  // addi r12,r12,36
+               0x5400103A,  // slwi r0,r0,2
+               0x7C0C002E,  // lwzx r0,r12,r0
+               0x7C0903A6,  // mtctr r0
+               kBctr,
+               kText + 0x34,
+               kText + 0x38,
+               0x00000000,
+               0x00010000,
+               kBlr,
+               kLi,
+               kBlr,
+               kBlr,
+           },
+       .listed = {{0x40, 1}},
+       .functions = "discovered 0-40, gap_fill 34-38, gap_fill 38-40, pdata 40-44"},
+      {.name = "behind a function that returns the address of data in the register of the case",
+       .text =
+           {
+               0x3C608202,  // lis r3,-32254
+               kBlr,
+               0x3D808201,  // lis r12,-32255
+               0x398C002C,  // addi r12,r12,44
+               0x7C0360AE,  // lbzx r0,r3,r12
+               0x5400103A,  // slwi r0,r0,2
+               0x3D808201,  // lis r12,-32255
+               0x398C0034,  // addi r12,r12,52
+               0x7D8C0214,  // add r12,r12,r0
+               0x7D8903A6,  // mtctr r12
+               kBctr,
+               0x00000000,
+               0x00000002,
+               kLi,
+               kBlr,
+               kLi,
+               kBlr,
+               kBlr,
+           },
+       .listed = {{0x44, 1}},
+       .functions = "gap_fill 0-8, discovered 8-44, pdata 44-48",
+       .entry_point = 8},
+      {.name = "behind a tail call through a table of functions",
+       .text = tail_call,
+       .listed = {{0x2C, 1}},
+       .functions = "discovered 0-14, gap_fill 18-20, gap_fill 24-2C, pdata 2C-30",
+       .rdata = {kText + 0x18, kText + 0x24}},
+  };
+  for (const Program& program : kPrograms) Check(program);
+}
+
 TEST_CASE("A table without bounds does not run on into the next function's") {
   Check({.name = "in a function of unknown size",
          .text =

@@ -148,7 +148,6 @@ class FunctionWalk {
                     "discoverBlocks: detected jump table at bctr 0x{:08X} with {} targets",
                     bctr_address, table->targets.size());
     }
-    PassTable(*table);
     for (u32 target : table->targets) {
       if (target == 0) continue;
       if (!IsOtherFunction(target)) {
@@ -180,17 +179,6 @@ class FunctionWalk {
     return address;
   }
 
-  // Zeros end a region of code, unless they are entries of a jump table inside it.
-  void PassTable(const JumpTable& table) {
-    if (region_.end < table.table_address || region_.end >= table.table_end()) return;
-    const bool is_open = end_ == region_.end;
-    region_.end = table.table_end();
-    for (const DecodedInstruction* insn; (insn = image_.findInstruction(region_.end)) && insn->word;
-         region_.end += 4) {
-    }
-    if (is_open) end_ = region_.end;
-  }
-
   // A case after the end means that the function is longer than recorded: it extends to the next
   // one. Returns whether the case is in the function; after another function's entry it is not.
   bool GrowTo(u32 target) {
@@ -208,7 +196,7 @@ class FunctionWalk {
 
   const DecodedImage& image_;
   const u32 entry_;
-  CodeRegion region_;
+  const CodeRegion region_;
   const std::unordered_set<u32>& known_entries_;
   const std::unordered_map<u32, JumpTable>& manual_tables_;
   const std::unordered_map<u32, u32>& known_data_;

@@ -2,16 +2,23 @@
 #include <qel/memory/byte_order.h>
 
 #include <algorithm>
+#include <optional>
+#include <set>
 #include <unordered_set>
 #include <vector>
 
 #include "codegen/analysis/codegen_context.h"
+#include "codegen/analysis/function_scanner.h"
 #include "codegen/analysis/phases/exception_data.h"
 #include "codegen/analysis/phases/phases.h"
 #include "codegen/log.h"
 
 namespace qel::codegen::phases {
 namespace {
+
+constexpr u32 kBctr = 0x4E800420;
+// A function computes the address of a case within this many bytes before it jumps there.
+constexpr u32 kLongestSwitch = 0x1000;
 
 // The handler routines whose address the compiler stores before functions with exceptions.
 std::unordered_set<u32> KnownHandlers(const CodegenContext& context) {
@@ -45,21 +52,49 @@ class CodeWords {
   const u8* data_;
 };
 
-// Regions of code are separated by zero words. These may be followed by the handler pair of the
-// next function.
-void AddCodeRegions(const CodeWords& words, const std::unordered_set<u32>& handlers,
-                    std::vector<CodeRegion>& regions) {
+// The first case of the switch at the `bctr`, if the zero word lies between the two: then it is
+// part of the switch's table.
+std::optional<u32> FirstCaseBehindTable(const BinaryView& view, u32 function_start,
+                                        u32 bctr_address, u32 zero_address) {
+  const u32 start = bctr_address - std::min(bctr_address - function_start, kLongestSwitch);
+  const std::optional<JumpTable> table =
+      FunctionScanner(view).detect_jump_table(bctr_address, {start, 0xFFFFFFFF});
+  if (!table || table->table_address < bctr_address || table->table_address > zero_address) {
+    return std::nullopt;
+  }
+  const std::set<u32> cases(table->targets.begin(), table->targets.end());
+  const auto first = cases.upper_bound(bctr_address);
+  if (first == cases.end() || *first <= zero_address) return std::nullopt;
+  return *first;
+}
+
+// Regions of code are separated by zero words outside jump tables. These may be followed by the
+// handler pair of the next function.
+void AddCodeRegions(const CodegenContext& context, const CodeWords& words,
+                    const std::unordered_set<u32>& handlers, std::vector<CodeRegion>& regions) {
   u32 start = words.start();
+  // The latest that is known. Earlier functions of the region, which may be thousands, say nothing
+  // about a switch.
+  u32 function_start = start;
+  u32 last_bctr = 0;
+  u32 first_case = 0;
   const auto close = [&](u32 end) {
     if (start < end) regions.push_back({start, end});
   };
   for (u32 address = start; address < words.end(); address += 4) {
-    if (words[address] != 0) continue;
+    if (context.graph.hasFunction(address)) function_start = address;
+    if (words[address] == kBctr) last_bctr = address;
+    if (words[address] != 0 || address < first_case) continue;
+    if (last_bctr > function_start) {
+      first_case = FirstCaseBehindTable(*context.binary_view, function_start, last_bctr, address)
+                       .value_or(0);
+      if (first_case != 0) continue;
+    }
     close(address);
     if (address + 4 + kHandlerPairSize <= words.end() && handlers.contains(words[address + 4])) {
       address += kHandlerPairSize;
     }
-    start = address + 4;
+    start = function_start = address + 4;
   }
   close(words.end());
 }
@@ -88,7 +123,7 @@ std::expected<void, Error> Scan(CodegenContext& context) {
   for (const Section& section : view.sections) {
     if (!section.executable) continue;
     const CodeWords words(section, view.export_table_address);
-    AddCodeRegions(words, handlers, regions.code_regions);
+    AddCodeRegions(context, words, handlers, regions.code_regions);
     AddDataRegions(words, context.config.data_region_threshold, regions.data_regions);
   }
   std::ranges::sort(regions.code_regions, {}, &CodeRegion::start);

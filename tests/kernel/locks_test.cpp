@@ -53,6 +53,42 @@ TEST_CASE_METHOD(Fixture, "a critical section lets one thread in, as often as it
   });
 }
 
+TEST_CASE_METHOD(Fixture, "a critical section is free until the thread that waits for it wakes") {
+  const auto section = New<X_RTL_CRITICAL_SECTION>();
+  bool has_entered = false;
+  const auto waiter = make_object<XHostThread>(kernel, 0, 0, [&] {
+    Call("RtlEnterCriticalSection", section);
+    has_entered = true;
+    Call("RtlLeaveCriticalSection", section);
+    return 0;
+  });
+  OnThread([&] {
+    Call("RtlInitializeCriticalSection", section);
+    Call("RtlEnterCriticalSection", section);
+    CHECK(waiter->Create() == 0);
+    while (!waiter->is_awaiting_lock()) std::this_thread::yield();
+    waiter->Suspend();
+    Call("RtlLeaveCriticalSection", section);
+    // The memory of a section that was left may be another's already.
+    CHECK(section->event.signal_state == 0);
+    // After a long hold, the waiting thread has precedence.
+    bool is_free = false;
+    for (int i = 0; i < 1000 && !is_free; ++i) {
+      Call("RtlEnterCriticalSection", section);
+      Call("RtlLeaveCriticalSection", section);
+      is_free = Call("RtlTryEnterCriticalSection", section) != 0;
+    }
+    CHECK(is_free);
+    if (is_free) Call("RtlLeaveCriticalSection", section);
+    CHECK(!has_entered);
+    waiter->Resume();
+  });
+  waiter->Wait();
+  CHECK(has_entered);
+  CHECK(section->lock_count == 0xFFFFFFFF);
+  CHECK(section->event.signal_state == 0);
+}
+
 TEST_CASE_METHOD(Fixture, "a read-write lock keeps writers from everybody else") {
   const auto lock = New<std::array<be_u32, 14>>();
   OnThread([&] { Call("ExInitializeReadWriteLock", lock); });

@@ -1,3 +1,4 @@
+#include <qel/status.h>
 #include <qel/system/apc.h>
 #include <qel/system/guest_records.h>
 #include <qel/system/thread_state.h>
@@ -5,6 +6,7 @@
 #include <array>
 #include <vector>
 
+#include "heap_operations.h"
 #include "system/thread_fixture.h"
 
 namespace {
@@ -49,6 +51,30 @@ TEST_CASE_METHOD(Fixture, "calls are delivered in order, outside of critical reg
     thread.DeliverAPCs();
     CHECK(calls == std::vector<std::array<u32, 3>>{{1, 2, 3}, {4, 5, 6}});
     CHECK(FreePages() == free_pages);
+  });
+}
+
+TEST_CASE_METHOD(Fixture, "calls to a thread that never blocks leave one wake-up behind") {
+  OnThread([&](XThread& thread) {
+    const auto call = [&] { thread.EnqueueApc(routine, 1, 2, 3); };
+    const auto count_blocks = [] {
+      const test::HeapOperations operations = test::CountHeapOperations();
+      return operations.allocations - operations.deallocations;
+    };
+    call();
+    thread.DeliverAPCs();
+    const u64 blocks = count_blocks();
+    for (int i = 0; i < 5; ++i) {
+      call();
+      thread.DeliverAPCs();
+      calls.clear();
+    }
+    CHECK(count_blocks() == blocks);
+    // It ends a wait, and so does the next call's.
+    constexpr i64 kMinute = -600'000'000;
+    CHECK(thread.Delay(0, true, kMinute) == status::kUserApc);
+    call();
+    CHECK(thread.Delay(0, true, kMinute) == status::kUserApc);
   });
 }
 

@@ -187,6 +187,7 @@ class XThread : public XObject {
   std::atomic<bool> running_{false};
   std::atomic<bool> has_exit_status_{false};
   std::atomic<bool> is_awaiting_lock_{false};
+  std::atomic<bool> has_apc_wakeup_{false};  // among the host thread's callbacks
   std::unique_ptr<runtime::ThreadState> thread_state_;
   i32 priority_ = 0;
   u32 apc_irql_ = 0;  // the IRQL that UnlockApc restores

@@ -143,7 +143,8 @@ WaitOutcome WaitForObjects(DispatcherLock& lock, ThreadObject& thread, std::span
   const auto deadline = timeout_ms == kEndless ? SteadyClock::time_point::max()
                                                : now + std::chrono::milliseconds(timeout_ms);
   Waiter waiter{thread, blocks, wait_all, is_alertable, deadline, {}};
-  std::optional<WaitOutcome> outcome = waiter.Check(now);
+  std::optional<WaitOutcome> outcome;
+  if (thread.suspend_count == 0) outcome = waiter.Check(now);
   const bool blocked = !outcome;
   if (blocked) outcome = waiter.Block(lock);
   lock.Unlock();

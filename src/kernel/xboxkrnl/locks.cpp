@@ -5,9 +5,12 @@
 #include <qel/system/xsemaphore.h>
 #include <qel/system/xthread.h>
 #include <qel/thread/atomic.h>
+#include <qel/thread/host_code.h>
+#include <qel/thread/wait.h>
 
 #include <algorithm>
 #include <bit>
+#include <optional>
 #include <utility>
 
 #include "kernel/xboxkrnl/guest_types.h"
@@ -22,23 +25,22 @@ using system::X_DISPATCH_HEADER;
 using system::X_RTL_CRITICAL_SECTION;
 using system::XObject;
 
-constexpr u32 kFree = 0xFFFFFFFF;
-// Critical sections store their spin count in units of this size, in one byte.
-constexpr u32 kSpinUnit = 256;
-
 volatile i32* Word(be_u32& value) { return reinterpret_cast<volatile i32*>(&value); }
+
+u32 Read(be_u32& value) { return byte_swap(static_cast<u32>(*Word(value))); }
 
 bool CompareExchange(be_u32& value, u32 expected, u32 desired) {
   return thread::atomic_cas(static_cast<i32>(byte_swap(expected)),
                             static_cast<i32>(byte_swap(desired)), Word(value));
 }
 
-// Gives the new value.
-u32 AddAtomically(be_u32& value, i32 amount) {
-  while (true) {
-    const u32 before = byte_swap(static_cast<u32>(*Word(value)));
-    if (CompareExchange(value, before, before + amount)) return before + amount;
-  }
+// Atomically replaces the value by `change(value)`.
+template <typename Change>
+void ChangeAtomically(be_u32& value, Change change) {
+  u32 before;
+  do {
+    before = Read(value);
+  } while (!CompareExchange(value, before, change(before)));
 }
 
 // The thread's record, which identifies a lock's owner.
@@ -53,16 +55,94 @@ void WaitWithoutEnd(void* record) {
   thread->set_awaiting_lock(false);
 }
 
-// Takes a section that nobody has, or that the calling thread has already.
+// The host's event or semaphore. Unlike the kernel object's functions, its own do not write to the
+// record afterwards: a woken thread may free the lock's memory at once.
+template <typename T>
+T& HostObject(XObject& object) {
+  return static_cast<T&>(*object.GetWaitHandle());
+}
+
+// Critical sections.
+//
+// `lock_count` decides who owns a section. While a thread does, it is the number of that thread's
+// entries and of waiting threads, less one. While the section is free, all its bits are inverted.
+// So 0 and -1 are an owned and a free section for which nobody waits.
+//
+// A thread that leaves frees the section and wakes the first one that waits. Since that takes some
+// 15 us, other threads may be faster. But only waiting threads may enter
+// - once one of them was woken and found the section taken, until that very one has entered;
+// - after an owner that held the section for longer than it takes to wake a thread. Without this,
+//   five threads that each hold a section for 1 ms, without pauses, wait up to 16 ms instead of 10.
+constexpr u32 kFree = 0xFFFFFFFF;
+constexpr u32 kWaiting = 1;              // what a waiting thread adds to the count
+constexpr u32 kOverdue = 0x10000;        // what it adds, too, once it was woken in vain
+constexpr u32 kHandedOver = 0x40000000;  // in a free section, after a long hold
+
+constexpr u64 kLongHold = 50'000;  // processor ticks, some 20 us
+// When the calling thread last entered a section for which others competed.
+[[gnu::tls_model("initial-exec")]] constinit thread_local u64 contended_entry_time = 0;
+
+// Sections store their spin count in units of this size, in one byte.
+constexpr u32 kSpinUnit = 256;
+constexpr u32 kLeastSpins = 300;
+
+bool IsFree(u32 count) { return static_cast<i32>(count) < 0; }
+
+// `claim` is what the thread has added to the count so far.
+bool MayTake(u32 count, u32 claim) { return IsFree(count) && (claim != 0 || ~count < kOverdue); }
+
+void SetOwner(X_RTL_CRITICAL_SECTION& section, u32 thread) {
+  section.owning_thread = thread;
+  section.recursion_count = 1;
+}
+
+bool TryTake(X_RTL_CRITICAL_SECTION& section, u32 thread, u32 claim) {
+  u32 count;
+  do {
+    count = Read(section.lock_count);
+    if (!MayTake(count, claim)) return false;
+  } while (!CompareExchange(section.lock_count, count, (~count & ~kHandedOver) - claim));
+  contended_entry_time = __builtin_ia32_rdtsc();
+  SetOwner(section, thread);
+  return true;
+}
+
+// Takes a section that is free, or that the calling thread owns already.
 bool TryEnter(X_RTL_CRITICAL_SECTION& section, u32 thread) {
   if (section.owning_thread == thread) {
-    AddAtomically(section.lock_count, 1);
+    ChangeAtomically(section.lock_count, [](u32 count) { return count + 1; });
     ++section.recursion_count;
     return true;
   }
-  if (!CompareExchange(section.lock_count, kFree, 0)) return false;
-  section.owning_thread = thread;
-  section.recursion_count = 1;
+  if (!CompareExchange(section.lock_count, kFree, 0)) return TryTake(section, thread, 0);
+  SetOwner(section, thread);
+  return true;
+}
+
+// Most owners leave before the calling thread could fall asleep and wake.
+bool TakeSoon(X_RTL_CRITICAL_SECTION& section, u32 thread, u32 claim) {
+  // A thread that is suspended meanwhile must not take the section any more. An interrupt holds the
+  // global critical region, so it cannot stop here.
+  std::optional<thread::GuestCodeScope> stoppable;
+  if (thread::HostCodeDepth() == 1) stoppable.emplace();
+  for (u32 tries = std::max(section.event.absolute * kSpinUnit, kLeastSpins); tries > 0; --tries) {
+    if (TryTake(section, thread, claim)) return true;
+    __builtin_ia32_pause();
+  }
+  return false;
+}
+
+// Has whoever leaves next wake a waiting thread. False, and nothing changed, if the calling thread
+// may take the section instead.
+bool RaiseClaim(X_RTL_CRITICAL_SECTION& section, u32& claim) {
+  const u32 amount = claim == 0 ? kWaiting : claim == kWaiting ? kOverdue : 0;
+  u32 count;
+  do {
+    count = Read(section.lock_count);
+    if (MayTake(count, claim)) return false;
+  } while (
+      !CompareExchange(section.lock_count, count, IsFree(count) ? count - amount : count + amount));
+  claim += amount;
   return true;
 }
 
@@ -118,14 +198,15 @@ QEL_EXPORT(RtlInitializeCriticalSection)
 void RtlEnterCriticalSection_entry(MappedPtr<X_RTL_CRITICAL_SECTION> section) {
   const u32 thread = CurrentThread();
   if (TryEnter(*section, thread)) return;
-  for (u32 tries = section->event.absolute * kSpinUnit; tries > 0; --tries) {
-    __builtin_ia32_pause();
-    if (TryEnter(*section, thread)) return;
+  u32 claim = 0;
+  while (!TakeSoon(*section, thread, claim)) {
+    if (RaiseClaim(*section, claim)) WaitWithoutEnd(section.host_address());
   }
-  // Whoever raises the count from anything but free waits to be let in.
-  if (AddAtomically(section->lock_count, 1) != 0) WaitWithoutEnd(section.host_address());
-  section->owning_thread = thread;
-  section->recursion_count = 1;
+  if (claim == 0) return;
+  // Others may have left while this thread woke. What they signalled would wake the next in vain.
+  const auto event = ObjectOf<system::XEvent>(section.host_address());
+  if (event) HostObject<thread::Event>(*event).Reset();
+  section->event.signal_state = 0;
 }
 QEL_EXPORT(RtlEnterCriticalSection)
 
@@ -136,13 +217,17 @@ QEL_EXPORT(RtlTryEnterCriticalSection)
 
 void RtlLeaveCriticalSection_entry(MappedPtr<X_RTL_CRITICAL_SECTION> section) {
   if (--section->recursion_count != 0) {
-    AddAtomically(section->lock_count, -1);
+    ChangeAtomically(section->lock_count, [](u32 count) { return count - 1; });
     return;
   }
   section->owning_thread = 0;
-  if (AddAtomically(section->lock_count, -1) == kFree) return;
+  if (CompareExchange(section->lock_count, 0, kFree)) return;
+  const bool was_long = __builtin_ia32_rdtsc() - contended_entry_time > kLongHold;
   const auto event = ObjectOf<system::XEvent>(section.host_address());
-  if (event) event->Set(0, false);
+  ChangeAtomically(section->lock_count,
+                   [&](u32 count) { return ~(count | (was_long ? kHandedOver : 0)); });
+  // From here on, another thread may enter, leave and free the section's memory.
+  if (event) HostObject<thread::Event>(*event).Set();
 }
 QEL_EXPORT(RtlLeaveCriticalSection)
 
@@ -199,10 +284,10 @@ void ExReleaseReadWriteLock_entry(MappedPtr<X_ERWLOCK> lock) {
     }
   }
   if (admitted_readers == 0) {
-    ObjectOf<system::XEvent>(&lock->writer_event)->Set(0, false);
+    HostObject<thread::Event>(*ObjectOf<system::XEvent>(&lock->writer_event)).Set();
   } else {
-    ObjectOf<system::XSemaphore>(&lock->reader_semaphore)
-        ->ReleaseSemaphore(static_cast<i32>(admitted_readers), nullptr);
+    HostObject<thread::Semaphore>(*ObjectOf<system::XSemaphore>(&lock->reader_semaphore))
+        .Release(static_cast<i32>(admitted_readers), nullptr);
   }
 }
 QEL_EXPORT(ExReleaseReadWriteLock)

@@ -113,10 +113,11 @@ X_STATUS XThread::EnqueueApc(u32 normal_routine, u32 normal_context, u32 argumen
   return status::kUnsuccessful;
 }
 
-// The callback has nothing to do: that there is one ends the thread's alertable wait, and the
-// kernel's wait then delivers.
+// That there is a callback ends the thread's alertable wait, and the kernel's wait then delivers.
+// One is enough: a thread whose waits never block delivers without running any.
 void XThread::WakeForApc() {
-  thread_->QueueUserCallback([] {});
+  if (has_apc_wakeup_.exchange(true)) return;
+  thread_->QueueUserCallback([this] { has_apc_wakeup_ = false; });
 }
 
 void XThread::LockApc() {

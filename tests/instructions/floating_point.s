@@ -223,3 +223,18 @@ test_denormals:
   #_ REGISTER_OUT f2 2
   #_ REGISTER_OUT f3 2
   #_ REGISTER_OUT v3 [00000000, 00000000, 00000000, 00000000]
+
+# Arithmetic makes a signalling NaN a quiet one, rounding included. Moves leave it as it is.
+test_signalling_nans:
+  #_ REGISTER_IN r4 0x20110
+  #_ MEMORY_IN 20110 7FA00001
+  lfs 1, 0(4)
+  fneg 2, 1
+  frsp 3, 1
+  fadds 4, 1, 1
+  stfs 2, 4(4)
+  stfs 3, 8(4)
+  stfs 4, 12(4)
+  stfd 2, 16(4)
+  blr
+  #_ MEMORY_OUT 20114 FFA00001 7FE00001 7FE00001 FFF4000020000000

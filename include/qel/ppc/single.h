@@ -14,41 +14,30 @@ namespace qel::ppc {
 //
 // The host's conversions turn a signalling NaN into a quiet one. The guest's loads and stores keep
 // every bit, and games copy colours and other words through these registers. So the quiet bit is
-// cleared again if it was clear. The test is a branch inside an asm statement, because a branch in
-// C++ would keep the compiler from holding guest registers in host registers around a loop.
+// cleared again if it was clear. This is not an asm statement, because the compiler cannot move the
+// stores to guest registers out of a loop that contains one.
+
+inline constexpr u32 kQuietBit = 0x400000;
+// The fraction of a double is this much longer than that of a float.
+inline constexpr int kFractionShift = 29;
+
+inline bool IsNan(u32 word) { return word << 1 > 0xFF000000; }
 
 inline double WidenSingle(u32 word) {
-  double value = std::bit_cast<float>(word);
-  u64 scratch = word << 1;
-  __asm__(
-      "cmpl $0xFF000000, %k[scratch]\n\t"  // Above an infinity are the NaNs.
-      "jbe 1f\n\t"
-      "btl $22, %[word]\n\t"
-      "jc 1f\n\t"
-      "movq %[value], %[scratch]\n\t"
-      "btrq $51, %[scratch]\n\t"
-      "movq %[scratch], %[value]\n"
-      "1:"
-      : [value] "+x"(value), [scratch] "+r"(scratch)
-      : [word] "r"(word)
-      : "cc");
+  const double value = std::bit_cast<float>(word);
+  if (IsNan(word)) [[unlikely]] {
+    const u64 clear_bit = u64{~word & kQuietBit} << kFractionShift;
+    return std::bit_cast<double>(std::bit_cast<u64>(value) & ~clear_bit);
+  }
   return value;
 }
 
 inline u32 NarrowSingle(double value) {
-  u32 word = std::bit_cast<u32>(static_cast<float>(value));
-  u64 scratch = word << 1;
-  __asm__(
-      "cmpl $0xFF000000, %k[scratch]\n\t"
-      "jbe 1f\n\t"
-      "movq %[value], %[scratch]\n\t"
-      "btq $51, %[scratch]\n\t"
-      "jc 1f\n\t"
-      "btrl $22, %[word]\n"
-      "1:"
-      : [word] "+r"(word), [scratch] "+r"(scratch)
-      : [value] "x"(value)
-      : "cc");
+  const u32 word = std::bit_cast<u32>(static_cast<float>(value));
+  if (IsNan(word)) [[unlikely]] {
+    const u64 clear_bit = ~std::bit_cast<u64>(value) >> kFractionShift & kQuietBit;
+    return word & ~static_cast<u32>(clear_bit);
+  }
   return word;
 }
 

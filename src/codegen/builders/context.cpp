@@ -157,6 +157,19 @@ void AppendNumber(std::string& out, Number number) {
   out.append(digits.data(), digits.size());
 }
 
+// Appends both forms of a floating-point operand, of which resolve_floats keeps one: `single` reads
+// the local that holds the register as a float, `other` the register itself.
+void AppendFloat(BuilderContext& builder, u32 number, std::string_view single,
+                 std::string_view other) {
+  const u32 bit = u32{1} << number;
+  std::size_t start = builder.out.size();
+  builder.append_text(single, fmt::format_int(number).c_str());
+  builder.floats.KeepForSingles(bit, start, builder.out);
+  start = builder.out.size();
+  builder.append_text(other, builder.fpr(number));
+  builder.floats.KeepForOthers(bit, start, builder.out);
+}
+
 // Appends the operand in the form that its placeholder's letter selects.
 void AppendOperand(BuilderContext& builder, char letter, u32 value) {
   std::string& out = builder.out;
@@ -168,17 +181,14 @@ void AppendOperand(BuilderContext& builder, char letter, u32 value) {
       out += builder.fpr(value);
       break;
     case 'n':
-      out += builder.is_loaded_single(value) ? fmt::format("double(s{}.f32)", value)
-                                             : fmt::format("{}.f64", builder.fpr(value));
+      AppendFloat(builder, value, "double(s$x.f32)", "$x.f64");
       break;
     case 'w':
-      out += builder.is_loaded_single(value)
-                 ? fmt::format("s{}.u32", value)
-                 : fmt::format("qel::ppc::NarrowSingle({}.f64)", builder.fpr(value));
+      AppendFloat(builder, value, "s$x.u32", "qel::ppc::NarrowSingle($x.f64)");
       break;
     case 's':
-      builder.locals.s[value] = true;
-      out += fmt::format("s{}", value);
+      out += 's';
+      AppendNumber(out, value);
       break;
     case 'v':
       out += builder.vr(value);
@@ -277,30 +287,37 @@ void BuilderContext::emit_record_form() {
 }
 
 void BuilderContext::set_flush_mode(bool enable) {
-  const u32 wanted = enable ? 2 : 1;
-  if (flush_mode_state == wanted) return;
-  loaded_singles = 0;
+  const bool keeps_locals = KeepsModeLocals(*environment.config);
   const std::string_view verb = enable ? "enable" : "disable";
-  if (flush_mode_state != 0) {
-    // With a known mode, the generated code need not test the current one.
-    emit_mode_change(fmt::format("ctx.fpscr.{}FlushModeUnconditional()", verb));
-  } else if (KeepsModeLocals(*environment.config)) {
-    locals.mode = true;
-    emit_line("\tQEL_CHANGE_FLUSH_MODE({});", enable);
-  } else {
-    emit_line("\tctx.fpscr.{}FlushMode();", verb);
-  }
-  flush_mode_state = wanted;
+  const u32 wanted = enable ? FloatState::kFlushesDenormals : FloatState::kPreservesDenormals;
+  std::size_t start = out.size();
+  emit_text(keeps_locals ? "\tQEL_CHANGE_FLUSH_MODE($y);" : "\tctx.fpscr.$xFlushMode();", verb,
+            enable ? "true" : "false");
+  floats.KeepInModes(FloatState::kAnyMode, start, out);
+
+  // With the other mode known, the generated code need not test the current one.
+  start = out.size();
+  emit_text(keeps_locals ? "\tQEL_CHANGE_MODE(ctx.fpscr.$xFlushModeUnconditional());"
+                         : "\tctx.fpscr.$xFlushModeUnconditional();",
+            verb);
+  floats.KeepInModes(FloatState::kAnyMode ^ wanted, start, out);
+  floats.SetMode(wanted);
 }
 
 void BuilderContext::emit_mode_change(std::string_view statement) {
-  loaded_singles = 0;
+  floats.Forget();
   if (KeepsModeLocals(*environment.config)) {
     locals.mode = true;
     emit_line("\tQEL_CHANGE_MODE({});", statement);
   } else {
     emit_line("\t{};", statement);
   }
+}
+
+void BuilderContext::resolve_floats() {
+  const FloatFlow::Usage usage = floats.Resolve(out);
+  for (u32 i = 0; i < locals.s.size(); ++i) locals.s[i] |= usage.singles >> i & 1;
+  locals.mode |= usage.mode_changes && KeepsModeLocals(*environment.config);
 }
 
 void BuilderContext::set_mmio_base(u32 number, bool is_base) {
@@ -411,7 +428,7 @@ void BuilderContext::emit_midasm_hook() {
   const auto found = environment.config->midasm_hooks.find(address);
   if (found == environment.config->midasm_hooks.end()) return;
   const MidAsmHook& hook = found->second;
-  loaded_singles = 0;  // The hook may change the registers.
+  floats.Forget();  // The hook may change anything.
 
   out += hook.isConditional() ? "\tif (" : "\t";
   out += hook.name;

@@ -13,6 +13,7 @@
 
 #include "codegen/analysis/function_node.h"
 #include "codegen/builders/emit_environment.h"
+#include "codegen/builders/float_flow.h"
 #include "codegen/config/jump_table.h"
 #include "codegen/instructions/disassembler.h"
 
@@ -41,7 +42,7 @@ struct LocalsUsage {
   bool temp = false;
   bool vtemp = false;
   bool ea = false;
-  // Where single-precision loads leave the word, one for each floating-point register.
+  // Floating-point registers as floats, where FloatState::singles has them.
   std::array<bool, 32> s{};
   // The list of the locals that a change of the floating-point mode concerns.
   bool mode = false;
@@ -70,20 +71,16 @@ struct BuilderContext {
   // it that is a function of its own. Emission defines it when all locals are known.
   bool lends_registers = false;
 
-  // The floating-point mode of the generated code: 0 unknown, as after every label; 1 denormals are
-  // preserved; 2 denormals are flushed to zero.
-  u32 flush_mode_state = 0;
-
-  // Floating-point registers that still hold the single-precision number that was loaded into the
-  // local s0, s1 and so on. Arithmetic then reads the local, so that the compiler sees a float and
-  // can leave out conversions. Like the mode, this is known up to the next label or call.
-  u32 loaded_singles = 0;
-  bool is_loaded_single(u32 number) const { return loaded_singles >> number & 1; }
+  // What the text can rely on as to the floating-point mode and registers.
+  FloatFlow floats{};
 
   // The labels that the text jumps to, one entry for each jump.
   std::vector<u32> goto_targets{};
   // Records the target of a `goto` that is about to be written, and returns it.
-  u32 label(u32 target) { return goto_targets.emplace_back(target); }
+  u32 label(u32 target) {
+    floats.Jump(target);
+    return goto_targets.emplace_back(target);
+  }
 
   // An operand of the current instruction, in the order of its opcode row.
   u32 operand(std::size_t index) const { return insn.operands[index]; }
@@ -121,7 +118,7 @@ struct BuilderContext {
   //   $g1 $f1 $v1  the general-purpose, floating-point or vector register in operand 1
   //   $n1 $w1      the floating-point register in operand 1 as a double, and as the word that a
   //                single-precision store writes
-  //   $s1          the local for the word of a single-precision load into that register
+  //   $s1          the local that holds that register as a float
   //   $c1 $b1      the condition field, or the condition bit (as in cr6.eq), in operand 1
   //   $i1 $u1 $h1  operand 1 as a signed number, an unsigned one, or an unsigned upper half
   //   $a1          general-purpose register 1 and "+", for a base address; nothing for r0
@@ -149,6 +146,9 @@ struct BuilderContext {
   void set_flush_mode(bool enable);
   // Writes a statement that changes the floating-point mode.
   void emit_mode_change(std::string_view statement);
+  // For the end of the function: set_flush_mode and the placeholders $n and $w write a text for
+  // each possible state of the floating-point unit, and this removes those that do not apply.
+  void resolve_floats();
 
   // Notes whether a general register holds the upper half of a device register's address.
   void set_mmio_base(u32 number, bool is_base);
@@ -158,6 +158,12 @@ struct BuilderContext {
   // or an `eieio` follows.
   bool is_mmio_access() const;
   bool is_mmio_access_indexed() const;
+
+  // Ends the generated function.
+  void emit_return() {
+    out += "\treturn;\n";
+    floats.End();
+  }
 
   // Calls a generated function or an import.
   void emit_call(std::string_view indent, const FunctionNode& callee);

@@ -29,20 +29,24 @@ void EmitLinkRegister(BuilderContext& builder) {
   builder.emit_line("\tctx.lr = 0x{:X};", builder.address + 4);
 }
 
+void EmitGoto(BuilderContext& builder, u32 target) {
+  builder.emit_line("\tgoto loc_{:X};", builder.label(target));
+  builder.floats.End();
+}
+
 void B(BuilderContext& builder, const Emitter&) {
   const u32 target = builder.operand(0);
   const BranchTarget kind = Classify(builder, target, BranchTarget::kLabel);
   if (kind == BranchTarget::kLabel ||
       (kind == BranchTarget::kUnknown && IsInFunction(builder, target))) {
-    builder.emit_line("\tgoto loc_{:X};", builder.label(target));
-    return;
+    return EmitGoto(builder, target);
   }
   if (kind == BranchTarget::kUnknown) {
     QEL_LOG_WARN(log::codegen, "Unresolved b target 0x{:08X} from 0x{:08X}", target,
                  builder.address);
   }
   builder.emit_function_call(target);
-  builder.emit_line("\treturn;");
+  builder.emit_return();
 }
 
 void Bl(BuilderContext& builder, const Emitter&) {
@@ -50,12 +54,12 @@ void Bl(BuilderContext& builder, const Emitter&) {
   EmitLinkRegister(builder);
   switch (Classify(builder, target, BranchTarget::kFunction)) {
     case BranchTarget::kLabel:
-      builder.emit_line("\tgoto loc_{:X};", builder.label(target));
+      EmitGoto(builder, target);
       break;
     case BranchTarget::kFunction:
     case BranchTarget::kImport:
       builder.emit_function_call(target);
-      builder.flush_mode_state = 0;
+      builder.floats.Forget();
       break;
     case BranchTarget::kUnknown:
       QEL_LOG_ERROR(log::codegen, "Unresolved bl target 0x{:08X} from 0x{:08X}", target,
@@ -67,18 +71,20 @@ void Bl(BuilderContext& builder, const Emitter&) {
   }
 }
 
+void Blr(BuilderContext& builder, const Emitter&) { builder.emit_return(); }
+
 // The link register is the target and also takes the return address.
 void Blrl(BuilderContext& builder, const Emitter&) {
   builder.emit_line("\t{{ auto old_lr = ctx.lr;");
   EmitLinkRegister(builder);
   builder.emit_line("\tQEL_CALL_INDIRECT_FUNC(uint32_t(old_lr)); }}");
-  builder.flush_mode_state = 0;
+  builder.floats.Forget();
 }
 
 void Bctrl(BuilderContext& builder, const Emitter&) {
   EmitLinkRegister(builder);
   builder.emit_text("\tQEL_CALL_INDIRECT_FUNC($ctr.u32);");
-  builder.flush_mode_state = 0;
+  builder.floats.Forget();
 }
 
 void EmitCase(BuilderContext& builder, u32 target) {
@@ -114,6 +120,7 @@ void EmitSwitchOverAddresses(BuilderContext& builder, const JumpTable& table) {
     EmitCase(builder, target);
   }
   builder.emit_text("\tdefault:\n\t\tQEL_CALL_INDIRECT_FUNC($ctr.u32);\n\t\treturn;\n\t}");
+  builder.floats.End();
 }
 
 // A configured table numbers its cases, and the register that it names selects them.
@@ -121,8 +128,8 @@ void Bctr(BuilderContext& builder, const Emitter&) {
   const JumpTable* table =
       builder.jump_table ? builder.jump_table : builder.function.findJumpTable(builder.address);
   if (!table) {
-    builder.emit_text("\tQEL_CALL_INDIRECT_FUNC($ctr.u32);\n\treturn;");
-    return;
+    builder.emit_text("\tQEL_CALL_INDIRECT_FUNC($ctr.u32);");
+    return builder.emit_return();
   }
   if (table->index_register == JumpTable::kNoIndexRegister) {
     EmitSwitchOverAddresses(builder, *table);
@@ -136,6 +143,7 @@ void Bctr(BuilderContext& builder, const Emitter&) {
   builder.emit_line(
       "\tdefault:\n\t\tQEL_FATAL(\"Switch case out of range at bctr 0x{:08X}\");\n\t}}",
       builder.address);
+  builder.floats.End();
 }
 
 // The text of these is the condition.
@@ -159,7 +167,7 @@ void CountingBranch(BuilderContext& builder, const Emitter& emitter) {
 constexpr Emitter kEmitters[] = {
     {{kB}, B},
     {{kBl}, Bl},
-    {{kBlr}, Line, "\treturn;"},
+    {{kBlr}, Blr},
     {{kBlrl}, Blrl},
     {{kBctr}, Bctr},
     {{kBctrl}, Bctrl},

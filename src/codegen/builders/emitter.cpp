@@ -14,7 +14,11 @@ void Integer(BuilderContext& builder, const Emitter& emitter) {
 void Scalar(BuilderContext& builder, const Emitter& emitter) {
   builder.set_flush_mode(false);
   Line(builder, emitter);
-  builder.loaded_singles &= ~(u32{1} << builder.operand(0));  // It may be the destination.
+}
+
+void Double(BuilderContext& builder, const Emitter& emitter) {
+  Scalar(builder, emitter);
+  builder.floats.SetDouble(builder.operand(0));
 }
 
 void VectorFloat(BuilderContext& builder, const Emitter& emitter) {

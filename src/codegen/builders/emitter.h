@@ -27,6 +27,8 @@ void Line(BuilderContext& builder, const Emitter& emitter);
 void Integer(BuilderContext& builder, const Emitter& emitter);
 // With denormals preserved, as in the guest's scalar unit.
 void Scalar(BuilderContext& builder, const Emitter& emitter);
+// The same for an instruction that writes a floating-point register.
+void Double(BuilderContext& builder, const Emitter& emitter);
 // With denormals flushed, as in its vector unit.
 void VectorFloat(BuilderContext& builder, const Emitter& emitter);
 

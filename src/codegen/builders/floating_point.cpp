@@ -31,45 +31,81 @@ void Compare(BuilderContext& builder, const Emitter& emitter) {
   }
 }
 
+// The text is the result before it is rounded to a float.
+void Single(BuilderContext& builder, const Emitter& emitter) {
+  builder.set_flush_mode(false);
+  builder.append_text("\t$s0.f32 = float(");
+  builder.append_text(emitter.text);
+  builder.emit_text(");\n\t$f0.f64 = double($s0.f32);");
+  builder.floats.SetSingle(builder.operand(0));
+}
+
+// The result is one of these operands, perhaps with another sign. `x` is the text for the locals
+// that hold them as floats. It comes first, and so must not change what the other text reads.
+template <std::size_t... kOperands>
+void Move(BuilderContext& builder, const Emitter& emitter) {
+  const u32 sources = ((u32{1} << builder.operand(kOperands)) | ...);
+  builder.set_flush_mode(false);
+  const std::size_t start = builder.out.size();
+  builder.emit_text(emitter.x);
+  builder.floats.KeepForSingles(sources, start, builder.out);
+  builder.emit_text(emitter.text);
+  builder.floats.SetSingle(builder.operand(0), sources);
+}
+
 constexpr Emitter kEmitters[] = {
     // On the bits, so that these also hold for what is not a number.
-    {{kFabs}, Scalar, "\t$f0.u64 = $f1.u64 & ~0x8000000000000000;"},
-    {{kFnabs}, Scalar, "\t$f0.u64 = $f1.u64 | 0x8000000000000000;"},
-    {{kFneg}, Scalar, "\t$f0.u64 = $f1.u64 ^ 0x8000000000000000;"},
-    {{kFmr}, Scalar, "\t$f0.f64 = $f1.f64;"},
+    {{kFabs},
+     Move<1>,
+     "\t$f0.u64 = $f1.u64 & ~0x8000000000000000;",
+     "\t$s0.u32 = $s1.u32 & ~0x80000000;"},
+    {{kFnabs},
+     Move<1>,
+     "\t$f0.u64 = $f1.u64 | 0x8000000000000000;",
+     "\t$s0.u32 = $s1.u32 | 0x80000000;"},
+    {{kFneg},
+     Move<1>,
+     "\t$f0.u64 = $f1.u64 ^ 0x8000000000000000;",
+     "\t$s0.u32 = $s1.u32 ^ 0x80000000;"},
+    {{kFmr}, Move<1>, "\t$f0.f64 = $f1.f64;", "\t$s0.f32 = $s1.f32;"},
+    {{kFsel},
+     Move<2, 3>,
+     "\t$f0.f64 = $f1.f64 >= 0.0 ? $f2.f64 : $f3.f64;",
+     "\t$s0.f32 = $f1.f64 >= 0.0 ? $s2.f32 : $s3.f32;"},
 
-    {{kFrsp}, Scalar, "\t$f0.f64 = double(float($f1.f64));"},
-    {{kFcfid}, Scalar, "\t$f0.f64 = double($f1.s64);"},
-    {{kFctid}, Scalar, kToDoubleword, "cvtsd"},
-    {{kFctidz}, Scalar, kToDoubleword, "cvttsd"},
-    {{kFctiw}, Scalar, kToWord, "cvtsd"},
-    {{kFctiwz}, Scalar, kToWord, "cvttsd"},
+    // Reads the register itself: of a float that is widened and narrowed again, the compiler leaves
+    // nothing, so a signalling NaN would stay one.
+    {{kFrsp}, Single, "$f1.f64"},
+    {{kFcfid}, Double, "\t$f0.f64 = double($f1.s64);"},
+    {{kFctid}, Double, kToDoubleword, "cvtsd"},
+    {{kFctidz}, Double, kToDoubleword, "cvttsd"},
+    {{kFctiw}, Double, kToWord, "cvtsd"},
+    {{kFctiwz}, Double, kToWord, "cvttsd"},
 
-    {{kFres}, Scalar, "\t$f0.f64 = double(float(1.0 / $f1.f64));"},
-    {{kFrsqrte}, Scalar, "\t$f0.f64 = double(float(1.0 / sqrt($f1.f64)));"},
-    {{kFsqrt}, Scalar, "\t$f0.f64 = sqrt($f1.f64);"},
-    {{kFsqrts}, Scalar, "\t$f0.f64 = double(float(sqrt($f1.f64)));"},
+    {{kFres}, Single, "1.0 / $n1"},
+    {{kFrsqrte}, Single, "1.0 / sqrt($n1)"},
+    {{kFsqrt}, Double, "\t$f0.f64 = sqrt($n1);"},
+    {{kFsqrts}, Single, "sqrt($n1)"},
 
     {{kFcmpu, kFcmpo}, Compare, "\t$c0.compare($n1, $n2);"},
-    {{kFsel}, Scalar, "\t$f0.f64 = $f1.f64 >= 0.0 ? $f2.f64 : $f3.f64;"},
 
-    {{kFadd}, Scalar, "\t$f0.f64 = $n1 + $n2;"},
-    {{kFadds}, Scalar, "\t$f0.f64 = double(float($n1 + $n2));"},
-    {{kFsub}, Scalar, "\t$f0.f64 = $n1 - $n2;"},
-    {{kFsubs}, Scalar, "\t$f0.f64 = double(float($n1 - $n2));"},
-    {{kFmul}, Scalar, "\t$f0.f64 = $n1 * $n2;"},
-    {{kFmuls}, Scalar, "\t$f0.f64 = double(float($n1 * $n2));"},
-    {{kFdiv}, Scalar, "\t$f0.f64 = $n1 / $n2;"},
-    {{kFdivs}, Scalar, "\t$f0.f64 = double(float($n1 / $n2));"},
+    {{kFadd}, Double, "\t$f0.f64 = $n1 + $n2;"},
+    {{kFadds}, Single, "$n1 + $n2"},
+    {{kFsub}, Double, "\t$f0.f64 = $n1 - $n2;"},
+    {{kFsubs}, Single, "$n1 - $n2"},
+    {{kFmul}, Double, "\t$f0.f64 = $n1 * $n2;"},
+    {{kFmuls}, Single, "$n1 * $n2"},
+    {{kFdiv}, Double, "\t$f0.f64 = $n1 / $n2;"},
+    {{kFdivs}, Single, "$n1 / $n2"},
 
-    {{kFmadd}, Scalar, "\t$f0.f64 = std::fma($n1, $n2, $n3);"},
-    {{kFmadds}, Scalar, "\t$f0.f64 = qel::ppc::MultiplyAdd($n1, $n2, $n3);"},
-    {{kFmsub}, Scalar, "\t$f0.f64 = std::fma($n1, $n2, -$n3);"},
-    {{kFmsubs}, Scalar, "\t$f0.f64 = qel::ppc::MultiplySubtract($n1, $n2, $n3);"},
-    {{kFnmadd}, Scalar, "\t$f0.f64 = -std::fma($n1, $n2, $n3);"},
-    {{kFnmadds}, Scalar, "\t$f0.f64 = -qel::ppc::MultiplyAdd($n1, $n2, $n3);"},
-    {{kFnmsub}, Scalar, "\t$f0.f64 = -std::fma($n1, $n2, -$n3);"},
-    {{kFnmsubs}, Scalar, "\t$f0.f64 = -qel::ppc::MultiplySubtract($n1, $n2, $n3);"},
+    {{kFmadd}, Double, "\t$f0.f64 = std::fma($n1, $n2, $n3);"},
+    {{kFmadds}, Single, "qel::ppc::MultiplyAdd($n1, $n2, $n3)"},
+    {{kFmsub}, Double, "\t$f0.f64 = std::fma($n1, $n2, -$n3);"},
+    {{kFmsubs}, Single, "qel::ppc::MultiplySubtract($n1, $n2, $n3)"},
+    {{kFnmadd}, Double, "\t$f0.f64 = -std::fma($n1, $n2, $n3);"},
+    {{kFnmadds}, Single, "-qel::ppc::MultiplyAdd($n1, $n2, $n3)"},
+    {{kFnmsub}, Double, "\t$f0.f64 = -std::fma($n1, $n2, -$n3);"},
+    {{kFnmsubs}, Single, "-qel::ppc::MultiplySubtract($n1, $n2, $n3)"},
 };
 
 }  // namespace

@@ -182,6 +182,7 @@ class FunctionEmitter {
       for (const Block& block : function_.blocks) EmitBlock(block);
       EmitMissingLabels();
     }
+    builder_.resolve_floats();
     if (seh) EmitCatch(*seh);
 
     Append(text, "DEFINE_QEL_FUNC({}) {{\n\tQEL_FUNC_PROLOGUE();\n",
@@ -283,13 +284,13 @@ class FunctionEmitter {
     const u32 last = environment_.binary_view->readWord(end - 4).value_or(0);
     if (!DecodeInstruction(end - 4, last).runsOn()) return;
     builder_.emit_call("\t", *next);
-    body_ += "\treturn;\n";
+    builder_.emit_return();
   }
 
   void EmitLabel(u32 address) {
     if (!emitted_labels_.insert(address).second) return;
     Append(body_, "loc_{:X}:\n", address);
-    builder_.flush_mode_state = 0;
+    builder_.floats.Label(address);
   }
 
   void EmitInstruction(u32 address, u32 word) {
@@ -320,7 +321,7 @@ class FunctionEmitter {
     std::set<u32> missing(builder_.goto_targets.begin(), builder_.goto_targets.end());
     std::erase_if(missing, [&](u32 target) { return emitted_labels_.contains(target); });
     if (missing.empty()) return;
-    body_ += "\treturn;\n";
+    builder_.emit_return();
     for (u32 target : missing) {
       Append(
           body_,

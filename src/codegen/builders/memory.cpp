@@ -64,7 +64,7 @@ void Stmw(BuilderContext& builder, const Emitter&) {
 void LoadSingle(BuilderContext& builder, const Emitter& emitter) {
   Scalar(builder, emitter);
   builder.emit_text("\t$f0.f64 = qel::ppc::WidenSingle($s0.u32);");
-  builder.loaded_singles |= u32{1} << builder.operand(0);
+  builder.floats.SetSingle(builder.operand(0));
 }
 
 // The reservation is the memory word that the load saw, in guest byte order: the store succeeds
@@ -147,11 +147,11 @@ constexpr Emitter kEmitters[] = {
      "\t$ea = $g1.u32 + $g2.u32;\n"
      "\t$s0.u32 = QEL_LOAD_U32($ea);\n"
      "\t$g1.u64 = $ea;"},
-    {{kLfd}, Scalar, "\t$f0.u64 = QEL_LOAD_U64($a2$i1);"},
-    {{kLfdx}, Scalar, "\t$f0.u64 = QEL_LOAD_U64($a1$g2.u32);"},
-    {{kLfdu}, Scalar, "\t$ea = $i1 + $g2.u32;\n\t$f0.u64 = QEL_LOAD_U64($ea);\n\t$g2.u64 = $ea;"},
+    {{kLfd}, Double, "\t$f0.u64 = QEL_LOAD_U64($a2$i1);"},
+    {{kLfdx}, Double, "\t$f0.u64 = QEL_LOAD_U64($a1$g2.u32);"},
+    {{kLfdu}, Double, "\t$ea = $i1 + $g2.u32;\n\t$f0.u64 = QEL_LOAD_U64($ea);\n\t$g2.u64 = $ea;"},
     {{kLfdux},
-     Scalar,
+     Double,
      "\t$ea = $g1.u32 + $g2.u32;\n\t$f0.u64 = QEL_LOAD_U64($ea);\n\t$g1.u64 = $ea;"},
 
     {{kStfs}, Scalar, "\tQEL_$mmdSTORE_U32($a2$i1, $w0);"},

@@ -66,7 +66,7 @@ void Mtcrf(BuilderContext& builder, const Emitter&) {
 
 void Mffs(BuilderContext& builder, const Emitter& emitter) {
   Line(builder, emitter);
-  builder.loaded_singles = 0;
+  builder.floats.SetDouble(builder.operand(0));
 }
 
 // Each bit of the mask selects four bits of the register.

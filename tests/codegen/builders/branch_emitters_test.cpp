@@ -81,9 +81,7 @@ TEST_CASE("a callee is the one recorded for the place of the call") {
   emission.function.calls.push_back({kHere, kOther});
   emission.other.setName("Renamed");
   emission.config.skip_lr = true;
-  emission.builder.flush_mode_state = 2;
   CHECK(emission.Emit(Bl(kStart), kAt) == "\tRenamed(ctx, base);\n");
-  CHECK(emission.builder.flush_mode_state == 0);  // The callee may have changed the mode.
 }
 
 TEST_CASE("a computed branch with a table becomes a switch") {

@@ -44,6 +44,7 @@ class Emission {
     builder.address = kStart + offset;
     builder.insn = DisassembleInstruction(builder.address, word);
     DispatchInstruction(builder.insn.opcode->id, builder);
+    builder.resolve_floats();
     return text_;
   }
 

@@ -210,15 +210,16 @@ TEST_CASE("the floating-point mode is written where it changes or is not known")
   CHECK(emission.Emit(kFadd) == fadd);
   CHECK_FALSE(emission.Emit(kVaddubm).contains("FlushMode"));
   CHECK(emission.Emit(kVrfim).starts_with("\tctx.fpscr.enableFlushModeUnconditional();\n"));
-  emission.builder.flush_mode_state = 0;  // As after a label.
+  emission.builder.floats.Forget();  // As after a call.
   CHECK(emission.Emit(kVrfim).starts_with("\tctx.fpscr.enableFlushMode();\n"));
 }
 
-TEST_CASE("arithmetic takes a loaded float as such until the register may hold something else") {
+TEST_CASE("arithmetic takes a float as such until the register may hold something else") {
   constexpr u32 kLfs = 0xC0230008;    // lfs f1,8(r3)
   constexpr u32 kFadds = 0xEC41082A;  // fadds f2,f1,f1
-  const std::string as_float = "\tctx.f2.f64 = double(float(double(s1.f32) + double(s1.f32)));\n";
-  const std::string as_double = "\tctx.f2.f64 = double(float(ctx.f1.f64 + ctx.f1.f64));\n";
+  const std::string result = "\tctx.f2.f64 = double(s2.f32);\n";
+  const std::string as_float = "\ts2.f32 = float(double(s1.f32) + double(s1.f32));\n" + result;
+  const std::string as_double = "\ts2.f32 = float(ctx.f1.f64 + ctx.f1.f64);\n" + result;
 
   Emission emission;
   CHECK(emission.Emit(kLfs) ==
@@ -226,21 +227,35 @@ TEST_CASE("arithmetic takes a loaded float as such until the register may hold s
         "\ts1.u32 = QEL_LOAD_U32(ctx.r3.u32 + 8);\n"
         "\tctx.f1.f64 = qel::ppc::WidenSingle(s1.u32);\n");
   CHECK(emission.builder.locals.s[1]);
-  CHECK(emission.Emit(kFadds) == as_float);
   CHECK(emission.Emit(0xD0230008) ==  // stfs f1,8(r3)
         "\tQEL_STORE_U32(ctx.r3.u32 + 8, s1.u32);\n");
-  for (u32 word : std::initializer_list<u32>{
-           0xC8230008,                      // lfd f1,8(r3)
-           0xEC21082A,                      // fadds f1,f1,f1
-           0xFC20048E,                      // mffs f1
-           0xFDFE158E,                      // mtfsf 255,f2
-           0x106022CA,                      // vrfim v3,v4
-           0x48000001 | (kOther - kStart),  // bl
+  CHECK(emission.Emit(0xFC200850) ==  // fneg f1,f1
+        "\ts1.u32 = s1.u32 ^ 0x80000000;\n"
+        "\tctx.f1.u64 = ctx.f1.u64 ^ 0x8000000000000000;\n");
+  struct Row {
+    u32 word;
+    bool keeps_float;
+  };
+  for (const Row& row : {
+           Row{0xD0230008, true},                       // stfs f1,8(r3)
+           Row{0xFC811000, true},                       // fcmpu cr1,f1,f2
+           Row{0xEC210072, true},                       // fmuls f1,f1,f1
+           Row{0xFC200818, true},                       // frsp f1,f1
+           Row{0xFC22086E, true},                       // fsel f1,f2,f1,f1
+           Row{0xFC2220EE, false},                      // fsel f1,f2,f3,f4
+           Row{0xFC201090, false},                      // fmr f1,f2
+           Row{0xC8230008, false},                      // lfd f1,8(r3)
+           Row{0xFC21082A, false},                      // fadd f1,f1,f1
+           Row{0xFC20048E, false},                      // mffs f1
+           Row{0xFDFE158E, false},                      // mtfsf 255,f2
+           Row{0x106022CA, false},                      // vrfim v3,v4
+           Row{0x48000001 | (kOther - kStart), false},  // bl
        }) {
+    emission.Emit(0xC8430008);  // lfd f2,8(r3)
     emission.Emit(kLfs);
-    emission.Emit(word);
-    INFO(emission.builder.insn.opcode->name);
-    CHECK(emission.Emit(kFadds).ends_with(as_double));
+    emission.Emit(row.word);
+    INFO(emission.builder.insn.opcode->name << ' ' << emission.builder.insn.text);
+    CHECK(emission.Emit(kFadds).ends_with(row.keeps_float ? as_float : as_double));
   }
 }
 
@@ -248,7 +263,8 @@ TEST_CASE("floating-point operands stand in assembler order") {
   const std::string mode = "\tctx.fpscr.disableFlushMode();\n";
   Check({
       {0xEC2220F8, "fmsubs f1,f2,f3,f4",
-       mode + "\tctx.f1.f64 = qel::ppc::MultiplySubtract(ctx.f2.f64, ctx.f3.f64, ctx.f4.f64);\n"},
+       mode + "\ts1.f32 = float(qel::ppc::MultiplySubtract(ctx.f2.f64, ctx.f3.f64, ctx.f4.f64));\n"
+              "\tctx.f1.f64 = double(s1.f32);\n"},
       {0xFC2220EE, "fsel f1,f2,f3,f4",
        mode + "\tctx.f1.f64 = ctx.f2.f64 >= 0.0 ? ctx.f3.f64 : ctx.f4.f64;\n"},
       {0xFF011000, "fcmpu cr6,f1,f2", mode + "\tctx.cr6.compare(ctx.f1.f64, ctx.f2.f64);\n"},
@@ -328,7 +344,7 @@ u32 PackInstruction(u32 target, u32 source, u32 type, u32 mode, u32 position) {
 
 TEST_CASE("packed Direct3D data is written piece by piece") {
   Emission emission;
-  emission.builder.set_flush_mode(true);
+  emission.builder.floats.SetMode(FloatState::kFlushesDenormals);
 
   // Two 16-bit integers into the word at position 2.
   const std::string clamp =

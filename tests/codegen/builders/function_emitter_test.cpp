@@ -1,5 +1,9 @@
+#include <fmt/format.h>
+
 #include <catch2/catch_test_macros.hpp>
+#include <sstream>
 #include <string>
+#include <string_view>
 #include <unordered_set>
 
 #include "codegen/analysis/function_graph.h"
@@ -287,6 +291,72 @@ TEST_CASE("A function lends a piece of it the registers that it keeps in locals 
 }
 
 )");
+}
+
+// The labels, the changes of the floating-point mode, and the statements that use floats as such.
+std::string FloatLines(Module& module) {
+  std::istringstream text(module.Emit());
+  std::string lines;
+  for (std::string line; std::getline(text, line);) {
+    for (std::string_view part : {"loc_", "FlushMode", "float("}) {
+      if (!line.contains(part) || line.contains("goto")) continue;
+      lines += line + '\n';
+      break;
+    }
+  }
+  return lines;
+}
+
+TEST_CASE("Labels know the floating-point mode and the floats of all that leads to them") {
+  constexpr u32 kLfs = 0xC0230008;     // lfs f1,8(r3)
+  constexpr u32 kLfd = 0xC8230008;     // lfd f1,8(r3)
+  constexpr u32 kFadds = 0xEC41082A;   // fadds f2,f1,f1
+  constexpr u32 kVaddfp = 0x1021080A;  // vaddfp v1,v1,v1
+  constexpr u32 kBlr = 0x4E800020;
+  const auto bdnz = [](i32 words) { return 0x42000000 | (4 * words & 0xFFFC); };
+  const auto b = [](i32 words) { return 0x48000000 | (4 * words & 0x03FFFFFC); };
+
+  const std::string test = "\tctx.fpscr.disableFlushMode();\n";
+  const std::string change = "\tctx.fpscr.disableFlushModeUnconditional();\n";
+  const std::string enable = "\tctx.fpscr.enableFlushModeUnconditional();\n";
+  const std::string as_float = "\ts2.f32 = float(double(s1.f32) + double(s1.f32));\n";
+  const std::string as_double = "\ts2.f32 = float(ctx.f1.f64 + ctx.f1.f64);\n";
+  const auto label = [](u32 word) { return fmt::format("loc_{:X}:\n", kStart + 4 * word); };
+
+  struct Case {
+    std::string name;
+    std::vector<u32> words;
+    std::string lines;
+  };
+  for (const Case& c : {
+           Case{"a loop", {kLfs, kFadds, bdnz(-1)}, test + label(1) + as_float},
+           {"a loop that ends with a double",
+            {kLfs, kFadds, kLfd, bdnz(-2)},
+            test + label(1) + as_double},
+           {"a loop that ends in the other mode",
+            {kLfs, kFadds, kVaddfp, bdnz(-2)},
+            test + label(1) + test + as_double + enable},
+           {"a loop that always starts in the other mode",
+            {kVaddfp, kFadds, kVaddfp, bdnz(-2)},
+            "\tctx.fpscr.enableFlushMode();\n" + label(1) + change + as_double + enable},
+           {"a loop with a call",
+            {kLfs, kFadds, 0x480000F9, bdnz(-2)},
+            test + label(1) + test + as_double},
+           {"a jump into the middle of a loop",
+            {kLfs, b(2), kFadds, kFadds, bdnz(-2)},
+            test + label(2) + as_float + label(3) + as_float},
+           {"a word that is no instruction behind a jump",
+            {kVaddfp, bdnz(3), kLfs, b(2), 0, kFadds, kBlr},
+            "\tctx.fpscr.enableFlushMode();\n" + change + label(4) + label(5) + test + as_double},
+       }) {
+    INFO(c.name);
+    Module module(c.words);
+    CHECK(FloatLines(module) == c.lines);
+  }
+
+  Module module({kLfs, kFadds, kFadds});
+  module.config.midasm_hooks[kStart + 8] = {.name = "ChangeAnything"};
+  CHECK(FloatLines(module) == test + as_float + test + as_double);
 }
 
 }  // namespace

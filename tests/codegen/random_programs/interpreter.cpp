@@ -3,6 +3,8 @@
 #include <qel/memory/byte_order.h>
 
 #include <algorithm>
+#include <bit>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <vector>
@@ -14,6 +16,20 @@ namespace qel::codegen {
 namespace {
 
 constexpr u32 kReturnAddress = 0x10;  // Of the first function.
+constexpr u64 kSign = 0x8000000000000000;
+
+// Loads and stores keep every bit of what is not a number. The host's conversions do not.
+double Widen(u32 word) {
+  const float value = std::bit_cast<float>(word);
+  if (!std::isnan(value)) return value;
+  return std::bit_cast<double>((u64{word} << 32 & kSign) | 0x7FF0000000000000 |
+                               u64{word & 0x7FFFFF} << 29);
+}
+u32 Narrow(double value) {
+  const u64 bits = std::bit_cast<u64>(value);
+  if (!std::isnan(value)) return std::bit_cast<u32>(static_cast<float>(value));
+  return static_cast<u32>((bits & kSign) >> 32 | 0x7F800000 | (bits >> 29 & 0x7FFFFF));
+}
 
 class Interpreter {
  public:
@@ -21,6 +37,7 @@ class Interpreter {
       : program_(program), context_(context), memory_(memory) {}
 
   void Run() {
+    context_.fpscr.InitHost();
     for (u32 i = 0; i < program_.text.size(); ++i) {
       code_.push_back(DisassembleInstruction(kText + 4 * i, program_.text[i]));
     }
@@ -38,6 +55,7 @@ class Interpreter {
     return (&context_.r3)[n == 3 ? 0 : n < 3 ? n + 1 : n].u64;  // It comes before r0.
   }
   double& F(u32 n) { return (&context_.f0)[n].f64; }
+  u64& FBits(u32 n) { return (&context_.f0)[n].u64; }
   PPCVRegister& V(u32 n) { return (&context_.v0)[n]; }
   PPCCRRegister& Cr(u32 n) { return (&context_.cr0)[n]; }
   u32 Base(u32 n) { return n == 0 ? 0 : static_cast<u32>(R(n)); }
@@ -130,7 +148,7 @@ class Interpreter {
         F(a) = Load<double>(address());
         break;
       case kLfs:
-        F(a) = Load<float>(address());
+        F(a) = Widen(Load<u32>(address()));
         break;
       case kStw:
         Store(address(), static_cast<u32>(R(a)));
@@ -146,7 +164,7 @@ class Interpreter {
         Store(address(), F(a));
         break;
       case kStfs:
-        Store(address(), static_cast<float>(F(a)));
+        Store(address(), Narrow(F(a)));
         break;
       case kLvx:
       case kLvx128:
@@ -160,8 +178,47 @@ class Interpreter {
       case kFadd:
         F(a) = F(b) + F(c);
         break;
+      case kFadds:
+        F(a) = static_cast<float>(F(b) + F(c));
+        break;
+      case kFsub:
+        F(a) = F(b) - F(c);
+        break;
+      case kFsubs:
+        F(a) = static_cast<float>(F(b) - F(c));
+        break;
+      case kFrsp:
+        F(a) = static_cast<float>(F(b));
+        break;
+      case kFmadd:
+        F(a) = std::fma(F(b), F(c), F(d));
+        break;
+      case kFmadds:
+        F(a) = ppc::MultiplyAdd(F(b), F(c), F(d));
+        break;
+      case kFsel:
+        FBits(a) = F(b) >= 0 ? FBits(c) : FBits(d);
+        break;
+      case kFmr:
+        FBits(a) = FBits(b);
+        break;
       case kFneg:
-        F(a) = -F(b);
+        FBits(a) = FBits(b) ^ kSign;
+        break;
+      case kFabs:
+        FBits(a) = FBits(b) & ~kSign;
+        break;
+      case kFnabs:
+        FBits(a) = FBits(b) | kSign;
+        break;
+      case kFcmpu:
+        Cr(a).compare(F(b), F(c));
+        break;
+      case kVaddfp128:
+        context_.fpscr.enableFlushMode();
+        simde_mm_store_ps(V(a).f32,
+                          simde_mm_add_ps(simde_mm_load_ps(V(b).f32), simde_mm_load_ps(V(c).f32)));
+        context_.fpscr.disableFlushMode();
         break;
       case kVxor128:
         for (int i = 0; i < 2; ++i) V(a).u64[i] = V(b).u64[i] ^ V(c).u64[i];

@@ -55,6 +55,14 @@ Registers Arguments() {
   return set;
 }
 
+// Arithmetic works on three of four floating-point registers. The others hold floats of any kind,
+// signalling NaNs among them, which are only moved.
+Registers MovedFloats() {
+  Registers set;
+  for (u32 n = 3; n < 32; n += 4) set.set(kFloat.first + n);
+  return set;
+}
+
 constexpr u32 kBlr = 0x4E800020;
 constexpr u32 kB = 0x48000000;
 constexpr u32 kBl = 0x48000001;
@@ -78,8 +86,6 @@ constexpr u32 Stfs(u32 fs, u32 offset, u32 ra) { return Immediate(52, fs, ra, of
 constexpr u32 Lfs(u32 ft, u32 offset, u32 ra) { return Immediate(48, ft, ra, offset); }
 
 constexpr u32 Fields(u32 word, u32 a, u32 b, u32 c) { return word | a << 21 | b << 16 | c << 11; }
-constexpr u32 Fadd(u32 ft, u32 fa, u32 fb) { return Fields(0xFC00002A, ft, fa, fb); }
-constexpr u32 Fneg(u32 ft, u32 fb) { return Fields(0xFC000050, ft, 0, fb); }
 constexpr u32 Mflr(u32 r) { return Fields(0x7C0802A6, r, 0, 0); }
 constexpr u32 Mtlr(u32 r) { return Fields(0x7C0803A6, r, 0, 0); }
 constexpr u32 Mfctr(u32 r) { return Fields(0x7C0902A6, r, 0, 0); }
@@ -90,9 +96,11 @@ constexpr u32 Stvx(u32 v, u32 ra, u32 rb) {
 constexpr u32 Lvx(u32 v, u32 ra, u32 rb) {
   return Fields(v < 32 ? 0x7C0000CE : 0x100000C3 | v / 32 << 2, v % 32, ra, rb);
 }
-constexpr u32 Vxor(u32 d, u32 a, u32 b) {
-  return Fields(0x14000310, d % 32, a % 32, b % 32) | d / 32 << 2 | (a / 32 & 1) << 5 |
-         a / 64 << 10 | b / 32;
+constexpr u32 kVxor = 0x14000310;
+constexpr u32 kVaddfp = 0x14000010;
+constexpr u32 Vector(u32 word, u32 d, u32 a, u32 b) {
+  return Fields(word, d % 32, a % 32, b % 32) | d / 32 << 2 | (a / 32 & 1) << 5 | a / 64 << 10 |
+         b / 32;
 }
 
 // Registers that a function has to preserve. The compiler has a routine for each bank that saves
@@ -257,6 +265,18 @@ class Writer {
     }
   }
 
+  // Vector arithmetic leaves another floating-point mode than scalar arithmetic needs. So loops and
+  // functions often end with the one, and what follows their labels and calls begins with the
+  // other.
+  void LeaveVectorMode(u32 chunk) {
+    if (Chance(40)) Emit(chunk, {Vector(kVaddfp, 0, 0, 0)});
+  }
+  void UseFloats(u32 chunk, Registers& live) {
+    if (Chance(50)) return;
+    for (int i = 0; i < 3; ++i) WriteFloatOperation(chunk, live);
+    WriteFloatStore(chunk, live);
+  }
+
   // Stores some of what the registers hold, so that a wrong value is seen, and leaves the function.
   void WriteEnd(u32 chunk, const Registers& live) {
     for (u32 i = 0; i < 6; ++i) WriteStore(chunk, live);
@@ -272,6 +292,7 @@ class Writer {
     }
     if (frame_.calls) Emit(chunk, {Addi(1, 1, kFrameSize)});
     for (const Bank& bank : std::views::drop(kBanks, 1)) TransferBank(chunk, bank, false);
+    LeaveVectorMode(chunk);
     TransferBank(chunk, kBanks[0], false, kB);
     if (frame_.has_routines) return;  // The last one returns to the caller.
     if (frame_.calls) Emit(chunk, {Lwz(12, -8, 1), Mtlr(12)});
@@ -357,9 +378,18 @@ class Writer {
     Emit(chunk, {Addi(counter, 0, 1 + Random(4)), Mtctr(counter)});
     live.set(counter);
     live.set(kCtr);
-    const Label top = NewLabel(), next = NewLabel();
+    const Label top = NewLabel(), middle = NewLabel(), next = NewLabel();
+    const bool starts_in_middle = Chance(30);
+    if (starts_in_middle) Branch(chunk, kB, middle);
     Bind(top, chunk);
     in_loop_ = true;
+    if (starts_in_middle) {
+      Registers inner = live;
+      UseFloats(chunk, inner);
+      WriteStatements(chunk, inner, 1 + Random(2), depth);
+      Bind(middle, chunk);
+    }
+    UseFloats(chunk, live);
     WriteStatements(chunk, live, 1 + Random(3), depth);
     u32 end = chunk;
     if (Chance(30)) {
@@ -370,6 +400,7 @@ class Writer {
       WriteStatements(end, live, 1 + Random(2), depth);
     }
     in_loop_ = false;
+    LeaveVectorMode(end);
     Branch(end, kBdnz, top);
     if (end != chunk) Branch(end, kB, next);
     Bind(next, chunk);
@@ -410,6 +441,7 @@ class Writer {
     Branch(chunk, kBl, Callee());
     live &= ~Volatile();
     live.set(3);
+    UseFloats(chunk, live);
   }
 
   // A register to write to. Those that settings of the recompiler keep in local variables come more
@@ -425,7 +457,7 @@ class Writer {
       return number;
     };
     const u32 a = Pick(live, kGeneral), b = Pick(live, kGeneral);
-    switch (Random(12)) {
+    switch (Random(20)) {
       case 0:
         return Emit(chunk, {Addi(set(kGeneral, Target(kGeneral)), 0, Random(0x10000))});
       case 1:
@@ -441,27 +473,28 @@ class Writer {
       case 5:
         return WriteCompare(chunk, live, a, b);
       case 6:
-        if (HasAny(live, kFloat) && Chance(60)) {
-          const u32 from = Pick(live, kFloat), other = Pick(live, kFloat);
-          return Emit(chunk, {Chance(50) ? Fadd(set(kFloat, Target(kFloat)), from, other)
-                                         : Fneg(set(kFloat, Target(kFloat)), from)});
-        }
-        return WriteFloatLoad(chunk, live);
       case 7:
-        if (HasAny(live, kVector) && Chance(60)) {
+      case 8:
+      case 9:
+        return WriteFloatOperation(chunk, live);
+      case 10:
+      case 11:
+      case 12:
+        if (HasAny(live, kVector) && Chance(70)) {
           const u32 from = Pick(live, kVector), other = Pick(live, kVector);
-          return Emit(chunk, {Vxor(set(kVector, Target(kVector)), from, other)});
+          return Emit(chunk, {Vector(Any({kVxor, kVaddfp, kVaddfp}), set(kVector, Target(kVector)),
+                                     from, other)});
         }
         set(kGeneral, 12);
         return Emit(chunk, {Addi(12, 0, RandomProgram::kVectors + 16 * Random(16)),
                             Lvx(set(kVector, Target(kVector)), 13, 12)});
-      case 8:  // addze, or addic
+      case 13:  // addze, or addic
         if (live[kCarry]) {
           return Emit(chunk, {Fields(0x7C000194, set(kGeneral, Target(kGeneral)), a, 0)});
         }
         live.set(kCarry);
         return Emit(chunk, {Immediate(12, set(kGeneral, Target(kGeneral)), a, Random(0x10000))});
-      case 9:  // mfctr
+      case 14:  // mfctr
         if (live[kCtr]) {
           return Emit(chunk, {Mfctr(set(kGeneral, Target(kGeneral)))});
         }
@@ -472,16 +505,55 @@ class Writer {
     }
   }
 
-  // The recompiler remembers which registers hold a loaded float, so many of these held something
-  // else before, on another path or soon after.
-  void WriteFloatLoad(u32 chunk, Registers& live) {
+  // The recompiler remembers which registers hold floats, so many of these held something else
+  // before, on another path or soon after.
+  void WriteFloatOperation(u32 chunk, Registers& live) {
     const Registers used = live & writable_;
     const u32 target = HasAny(used, kFloat) && Chance(70) ? Pick(used, kFloat) : Target(kFloat);
-    live.set(kFloat.first + target);
-    // The upper word of a finite double is a finite float.
-    const u32 offset = RandomProgram::kDoubles + 8 * Random(32);
-    Emit(chunk, {(Chance(30) ? Lfd : Lfs)(target, offset, 13)});
-    if (Chance(30)) Emit(chunk, {Fneg(target, target), Fadd(target, target, target)});
+    const bool is_moved = MovedFloats()[kFloat.first + target];
+    const Registers numbers = live & ~MovedFloats();
+    const Registers sources = is_moved ? live & MovedFloats() : numbers;
+    const auto emit = [&](u32 word) {
+      Emit(chunk, {word | target << 21});
+      live.set(kFloat.first + target);
+    };
+    if (!HasAny(sources, kFloat) || Chance(30)) return emit(AccessFloat(0, is_moved, false));
+
+    const u32 a = Pick(sources, kFloat), b = Pick(sources, kFloat), c = Pick(sources, kFloat);
+    switch (Random(is_moved ? 4 : 12)) {
+      case 0:
+        if (HasAny(numbers, kFloat)) {  // fsel
+          return emit(0xFC00002E | Pick(numbers, kFloat) << 16 | b << 11 | c << 6);
+        }
+        [[fallthrough]];
+      case 1:
+      case 2:
+      case 3:  // fmr, fneg, fabs, fnabs
+        return emit(Any({0xFC000090, 0xFC000050, 0xFC000210, 0xFC000110}) | b << 11);
+      case 4:  // frsp
+        return emit(0xFC000018 | b << 11);
+      case 5:
+      case 6:  // fmadd, fmadds
+        return emit(Any({0xFC00003A, 0xEC00003A}) | a << 16 | b << 11 | c << 6);
+      case 7: {  // fcmpu
+        const u32 field = Pick(writable_, kCondition);
+        live.set(kCondition.first + field);
+        return Emit(chunk, {Fields(0xFC000000, field << 2, a, b)});
+      }
+      default:  // fadd, fadds, fsub, fsubs
+        return emit(Any({0xFC00002A, 0xEC00002A, 0xFC000028, 0xEC000028}) | a << 16 | b << 11);
+    }
+  }
+
+  // A load or store of a floating-point register at a place for its kind.
+  u32 AccessFloat(u32 number, bool is_moved, bool stores) {
+    if (is_moved) {
+      return (stores ? Stfs : Lfs)(number, RandomProgram::kMovedFloats + 4 * Random(16), 13);
+    }
+    // The upper word of a double in the data is a float.
+    const u32 offset = RandomProgram::kDoubles + 8 * Random(24);
+    if (Chance(60)) return (stores ? Stfs : Lfs)(number, offset, 13);
+    return (stores ? Stfd : Lfd)(number, offset, 13);
   }
 
   void WriteCompare(u32 chunk, Registers& live, u32 a, u32 b) {
@@ -491,11 +563,15 @@ class Writer {
                             : Fields(0x7C000000, field << 2, a, b)});        // cmpw
   }
 
+  void WriteFloatStore(u32 chunk, const Registers& live) {
+    const u32 number = Pick(live, kFloat);
+    Emit(chunk, {AccessFloat(number, MovedFloats()[kFloat.first + number], true)});
+  }
+
   void WriteStore(u32 chunk, const Registers& live) {
     const u32 kind = Random(4);
     if (kind == 0 && HasAny(live, kFloat)) {
-      Emit(chunk, {(Chance(50) ? Stfd : Stfs)(Pick(live, kFloat),
-                                              RandomProgram::kDoubles + 8 * Random(32), 13)});
+      WriteFloatStore(chunk, live);
     } else if (kind == 1 && HasAny(live, kVector)) {
       Emit(chunk, {Addi(12, 0, RandomProgram::kVectors + 16 * Random(16)),
                    Stvx(Pick(live, kVector), 13, 12)});

@@ -12,7 +12,8 @@ namespace qel::codegen {
 struct RandomProgram {
   // What the program works on, at the address in r13. It stays in these bytes and on its stack.
   static constexpr u32 kData = 0x20000;
-  static constexpr u32 kDoubles = 0x100;  // Offsets in the data, which begin with words.
+  static constexpr u32 kDoubles = 0x100;      // Offsets in the data, which begin with words.
+  static constexpr u32 kMovedFloats = 0x1C0;  // Among them are signalling NaNs.
   static constexpr u32 kVectors = 0x200;
   static constexpr u32 kDataSize = 0x300;
 

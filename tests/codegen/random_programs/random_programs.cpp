@@ -6,6 +6,7 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <bit>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -137,8 +138,17 @@ u8* MapGuestMemory() {
 PPCContext Prepare(const RandomProgram& program, u8* memory) {
   u8* const data = memory + RandomProgram::kData;
   for (u32 i = 0; i < RandomProgram::kDataSize; ++i) data[i] = static_cast<u8>(37 * i);
-  for (u32 i = 0; i < 32; ++i) {
-    memory::store_and_swap<double>(data + RandomProgram::kDoubles + 8 * i, 1.25 * i - 7);
+  for (u32 i = 0; i < 24; ++i) {
+    // Half of them are denormal, also when it is taken for a float.
+    const double number = i % 2 == 0 ? std::bit_cast<double>(u64{i} << 47) : 1.25 * i - 7;
+    memory::store_and_swap<double>(data + RandomProgram::kDoubles + 8 * i, number);
+  }
+  for (u32 i = 0; i < 80; ++i) {
+    // Every other word is denormal. The rest are signalling NaNs among the moved floats, and small
+    // numbers among the vectors.
+    const u32 exponent = i % 2 == 0 ? 0 : i < 16 ? 0x7F800000 : 0x01000000;
+    memory::store_and_swap<u32>(data + RandomProgram::kMovedFloats + 4 * i,
+                                exponent | 0x00012345 * (i + 1));
   }
   std::ranges::copy(GuestBytes(program.tables), memory + kRdata);
 

@@ -5,15 +5,19 @@
 #include <qel/system/xsemaphore.h>
 #include <qel/system/xthread.h>
 #include <qel/system/xtimer.h>
+#include <qel/thread/mutex.h>
 #include <qel/thread/thread.h>
+#include <qel/thread/wait.h>
 
 #include <array>
 #include <atomic>
 #include <catch2/catch_test_macros.hpp>
+#include <catch2/generators/catch_generators.hpp>
 #include <chrono>
 #include <functional>
 #include <limits>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 #include "system/kernel_fixture.h"
@@ -244,6 +248,62 @@ TEST_CASE_METHOD(RecordFixture, "a record tells the truth after many threads use
   u32 state;
   first.load()->Query(&type, &state);
   CHECK(record->header.signal_state == state);
+}
+
+TEST_CASE_METHOD(RecordFixture, "a record's memory may be reused as soon as a wait for it ends") {
+  struct Case {
+    u8 type;
+    void (*signal)(XObject& object);
+  };
+  const auto [type, signal] = GENERATE(values<Case>({
+      {kSynchronizationEvent, [](XObject& event) { static_cast<XEvent&>(event).Set(0, false); }},
+      {kSemaphore,
+       [](XObject& semaphore) {
+         static_cast<XSemaphore&>(semaphore).ReleaseSemaphore(1, nullptr);
+       }},
+      {kNotificationTimer,
+       [](XObject& timer) { static_cast<XTimer&>(timer).SetTimer(0, 0, 0, 0); }},
+  }));
+  constexpr int kRounds = 5000;
+  constexpr u32 kReused = 0x12345678;
+  std::atomic<int> begun{0};
+  std::atomic<int> signalled{0};
+  const auto signaller = thread::Thread::Create({}, [&] {
+    for (int round = 1; round <= kRounds; ++round) {
+      while (begun < round) thread::MaybeYield();
+      signal(*XObject::GetNativeObject(kernel, record));
+      signalled = round;
+    }
+  });
+  int changed = 0;
+  for (int round = 1; round <= kRounds; ++round) {
+    Initialize(type, 0, 1);
+    begun = round;
+    const auto object = XObject::GetNativeObject(kernel, record);
+    while (Try(*object) == kTimeout) {
+    }
+    record->header.signal_state = kReused;
+    while (signalled < round) thread::MaybeYield();
+    changed += record->header.signal_state != kReused;
+  }
+  thread::Wait(signaller.get(), false, std::chrono::milliseconds(-1));
+  CHECK(changed == 0);
+}
+
+TEST_CASE_METHOD(KernelFixture, "a record in watched memory is written without the kernel's lock") {
+  const u32 address =
+      memory.SystemHeapAlloc(sizeof(X_DISPATCH_HEADER), 32, memory::kSystemHeapPhysical);
+  auto* const record = memory.TranslateVirtual<X_DISPATCH_HEADER*>(address);
+  record->type = kSynchronizationEvent;
+  const auto event = XObject::GetNativeObject<XEvent>(kernel, record);
+  memory.EnablePhysicalMemoryAccessCallbacks(memory.GetPhysicalAddress(address), 1, true, false);
+  std::unique_lock lock = thread::global_critical_region::Acquire();
+  const auto setter = thread::Thread::Create({}, [&] { event->Set(0, false); });
+  CHECK(thread::Wait(setter.get(), false, std::chrono::seconds(10)) ==
+        thread::WaitResult::kSuccess);
+  lock.unlock();
+  thread::Wait(setter.get(), false, std::chrono::milliseconds(-1));
+  CHECK(record->signal_state == 1);
 }
 
 TEST_CASE_METHOD(KernelFixture, "an object known by its handle gets a record when one is needed") {

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstddef>
+#include <mutex>
 #include <span>
 #include <string>
 #include <utility>
@@ -207,10 +208,12 @@ class XObject {
   void SetNativePointer(void* record) { guest_record_ = static_cast<u8*>(record); }
 
   // Copies the signal state into the guest record, for guest code that reads it directly. Call
-  // after every change of the state, with no lock held. Only for types whose record begins with an
-  // X_DISPATCH_HEADER.
+  // after every wait that may have changed the state; SignalStateChange does it for other changes.
+  // Only for types whose record begins with an X_DISPATCH_HEADER.
   void PublishSignalState() {
-    if (guest_record_.load(std::memory_order_acquire)) WriteSignalState();
+    if (!guest_record<void>()) return;
+    const auto lock = LockRecord();
+    WriteSignalState();
   }
 
   // Called once the last handle is closed, while others may still hold references.
@@ -223,9 +226,11 @@ class XObject {
   u8 dispatcher_type_ = 0;
 
  private:
+  friend class SignalStateChange;
   friend class util::ObjectTable;
 
   static object_ref<XObject> CreateFromRecord(KernelState* kernel_state, void* record);
+  std::unique_lock<std::mutex> LockRecord();
   void WriteSignalState();
 
   std::atomic<i32> references_{1};
@@ -233,6 +238,7 @@ class XObject {
   bool host_object_ = false;
   bool owns_guest_record_ = false;
   std::atomic<u8*> guest_record_{nullptr};
+  std::mutex record_mutex_;  // for the signal state in the record
   // Both are written by the object table.
   std::atomic<u32> handle_{0};
   std::string object_name_;

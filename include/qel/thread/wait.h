@@ -100,6 +100,16 @@ class Timer : public WaitHandle {
   virtual bool Cancel() = 0;
 };
 
+// While one exists, the threads that the calling thread wakes sleep on. Not nested, and not during
+// a wait.
+class WakeUpDelay {
+ public:
+  WakeUpDelay();
+  ~WakeUpDelay();
+  WakeUpDelay(const WakeUpDelay&) = delete;
+  WakeUpDelay& operator=(const WakeUpDelay&) = delete;
+};
+
 WaitResult Wait(WaitHandle* handle, bool is_alertable, std::chrono::milliseconds timeout);
 
 // Sets an event, or releases a semaphore or mutant once, and waits for the other object, with

@@ -1,6 +1,7 @@
 #include "core/thread/dispatcher.h"
 
 #include <algorithm>
+#include <array>
 #include <optional>
 
 #include "core/linux/futex.h"
@@ -9,22 +10,45 @@ namespace qel::thread {
 
 using SteadyClock = std::chrono::steady_clock;
 
+namespace {
+
+// What the calling thread has to wake, as the words that the others sleep on.
+struct WakeUps {
+  std::array<const std::atomic<u32>*, 16> words;
+  std::size_t count;
+  bool delayed;
+
+  void Run() {
+    for (std::size_t i = 0; i < count; ++i) FutexWake(words[i]);
+    count = 0;
+  }
+};
+[[gnu::tls_model("initial-exec")]] constinit thread_local WakeUps wake_ups{};
+
+}  // namespace
+
 constinit std::mutex DispatcherLock::mutex_;
 
 void DispatcherLock::Unlock() {
   lock_.unlock();
   // Only now, so that the woken threads do not run into the lock.
-  for (std::size_t i = 0; i < woken_count_; ++i) FutexWake(woken_[i]);
-  woken_count_ = 0;
+  if (!wake_ups.delayed) wake_ups.Run();
 }
 
 void DispatcherLock::Wake(ThreadObject& thread) {
   ++thread.wakeups;
-  if (woken_count_ == woken_.size()) {
+  if (wake_ups.count == wake_ups.words.size()) {
     FutexWake(&thread.wakeups);
   } else {
-    woken_[woken_count_++] = &thread.wakeups;
+    wake_ups.words[wake_ups.count++] = &thread.wakeups;
   }
+}
+
+WakeUpDelay::WakeUpDelay() { wake_ups.delayed = true; }
+
+WakeUpDelay::~WakeUpDelay() {
+  wake_ups.delayed = false;
+  wake_ups.Run();
 }
 
 // One thread's wait, on that thread's stack. Guarded by the dispatcher lock.

@@ -5,7 +5,6 @@
 #include <qel/thread/wait.h>
 #include <qel/types.h>
 
-#include <array>
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -50,8 +49,6 @@ class DispatcherLock {
 
   HostCodeScope host_code_;
   std::unique_lock<std::mutex> lock_{mutex_};
-  std::array<const std::atomic<u32>*, 16> woken_;
-  std::size_t woken_count_ = 0;
 };
 
 // One object in one thread's wait.

@@ -306,8 +306,9 @@ u32 KeSetTimerEx_entry(MappedPtr<X_KTIMER> record, i64 due_time, u32 period_ms, 
   record->due_time = due_time < 0 ? chrono::Clock::QueryGuestSystemTime() - due : due;
   record->dpc = dpc;
   record->period_ms = period_ms;
-  timer->SetTimer(due_time, period_ms, 0, 0);
   record->header.inserted = 1;
+  // A timer that is due wakes threads, which may free the record.
+  timer->SetTimer(due_time, period_ms, 0, 0);
   return was_running;
 }
 QEL_EXPORT(KeSetTimerEx)

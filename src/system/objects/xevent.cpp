@@ -3,6 +3,8 @@
 #include <qel/system/xevent.h>
 #include <qel/thread/wait.h>
 
+#include "system/objects/signal_state_change.h"
+
 namespace qel::system {
 
 XEvent::XEvent(KernelState* kernel_state) : XObject(kernel_state, kObjectType) {}
@@ -16,21 +18,18 @@ void XEvent::Initialize(bool manual_reset, bool initial_state) {
 }
 
 i32 XEvent::Set(u32 priority_increment, bool wait) {
-  const bool before = event_->Set();
-  PublishSignalState();
-  return before;
+  const SignalStateChange change(*this);
+  return event_->Set();
 }
 
 i32 XEvent::Pulse(u32 priority_increment, bool wait) {
-  const bool before = event_->Pulse();
-  PublishSignalState();
-  return before;
+  const SignalStateChange change(*this);
+  return event_->Pulse();
 }
 
 i32 XEvent::Reset() {
-  const bool before = event_->Reset();
-  PublishSignalState();
-  return before;
+  const SignalStateChange change(*this);
+  return event_->Reset();
 }
 
 void XEvent::Query(u32* type_out, u32* state_out) {

@@ -4,6 +4,8 @@
 #include <qel/system/xmutant.h>
 #include <qel/thread/wait.h>
 
+#include "system/objects/signal_state_change.h"
+
 namespace qel::system {
 
 XMutant::XMutant(KernelState* kernel_state) : XObject(kernel_state, kObjectType) {
@@ -15,9 +17,8 @@ XMutant::~XMutant() = default;
 void XMutant::Initialize(bool initial_owner) { mutant_ = thread::Mutant::Create(initial_owner); }
 
 X_STATUS XMutant::ReleaseMutant(u32 priority_increment, bool abandon, bool wait) {
-  if (!mutant_->Release()) return status::kMutantNotOwned;
-  PublishSignalState();
-  return status::kSuccess;
+  const SignalStateChange change(*this);
+  return mutant_->Release() ? status::kSuccess : status::kMutantNotOwned;
 }
 
 bool XMutant::Save(stream::ByteStream* stream) {

@@ -149,7 +149,7 @@ u32 XObject::GetOrCreateGuestObject() {
     if (!guest_record<u8>() && CreateNative<X_DISPATCH_HEADER>()) {
       // The system heap is never watched, so it may be written under the lock.
       guest_record<X_DISPATCH_HEADER>()->type = dispatcher_type_;
-      if (GetWaitHandle()) WriteSignalState();
+      if (GetWaitHandle()) PublishSignalState();
     }
   }
   return guest_object();
@@ -168,12 +168,27 @@ u8* XObject::CreateNative(u32 size) {
   return record;
 }
 
+std::unique_lock<std::mutex> XObject::LockRecord() {
+  // Its holder leaves sooner than this thread could sleep and wake, unless it lost the processor.
+  for (int tries = 100; tries > 0; --tries) {
+    std::unique_lock lock(record_mutex_, std::try_to_lock);
+    if (lock) return lock;
+    __builtin_ia32_pause();
+  }
+  return std::unique_lock(record_mutex_);
+}
+
 void XObject::WriteSignalState() {
-  auto* const state =
-      reinterpret_cast<volatile i32*>(&guest_record<X_DISPATCH_HEADER>()->signal_state);
+  // The devices' view of physical memory is never watched. The fault of a watched page would wait
+  // for the global critical region, whose owner may wait for the mutex.
+  const u32 physical_address = memory()->GetPhysicalAddress(guest_object());
+  auto* const record = physical_address == 0xFFFFFFFF
+                           ? guest_record<X_DISPATCH_HEADER>()
+                           : memory()->TranslatePhysical<X_DISPATCH_HEADER*>(physical_address);
+  auto* const state = reinterpret_cast<volatile i32*>(&record->signal_state);
   const WaitHandle& handle = *GetWaitHandle();
-  // Other threads may change and write the state at the same time. Whoever writes last looks last,
-  // and so leaves the true one.
+  // Waits take the object without the mutex. Whoever writes last looks last, and so leaves the true
+  // state.
   i32 written;
   do {
     written = handle.signal_state();

@@ -3,6 +3,8 @@
 #include <qel/system/xsemaphore.h>
 #include <qel/thread/wait.h>
 
+#include "system/objects/signal_state_change.h"
+
 namespace qel::system {
 
 XSemaphore::XSemaphore(KernelState* kernel_state) : XObject(kernel_state, kObjectType) {
@@ -18,9 +20,8 @@ bool XSemaphore::Initialize(i32 initial_count, i32 maximum_count) {
 }
 
 bool XSemaphore::ReleaseSemaphore(i32 release_count, i32* previous_count) {
-  if (!semaphore_->Release(release_count, previous_count)) return false;
-  PublishSignalState();
-  return true;
+  const SignalStateChange change(*this);
+  return semaphore_->Release(release_count, previous_count);
 }
 
 i32 XSemaphore::count() const { return semaphore_->signal_state(); }

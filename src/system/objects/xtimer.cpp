@@ -10,6 +10,8 @@
 #include <limits>
 #include <utility>
 
+#include "system/objects/signal_state_change.h"
+
 namespace qel::system {
 
 using chrono::Clock;
@@ -36,6 +38,7 @@ X_STATUS XTimer::SetTimer(i64 due_time, u32 period_ms, u32 routine, u32 routine_
     };
   }
   const std::chrono::milliseconds period(Clock::ScaleGuestDurationMillis(period_ms));
+  const SignalStateChange change(*this);
   bool set;
   if (due_time < 0) {
     // The lowest value means "never" and cannot be negated.
@@ -47,13 +50,12 @@ X_STATUS XTimer::SetTimer(i64 due_time, u32 period_ms, u32 routine, u32 routine_
     const auto due = chrono::to_host(chrono::GuestNtClock::from_file_time(u64(due_time)));
     set = timer_->SetRepeatingAt(due, period, std::move(callback));
   }
-  PublishSignalState();
   return set ? status::kSuccess : status::kInvalidParameter;
 }
 
 X_STATUS XTimer::Cancel() {
+  const SignalStateChange change(*this);
   timer_->Cancel();
-  PublishSignalState();
   return status::kSuccess;
 }
 

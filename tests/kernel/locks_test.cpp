@@ -71,11 +71,14 @@ TEST_CASE_METHOD(Fixture, "a critical section is free until the thread that wait
     Call("RtlLeaveCriticalSection", section);
     // The memory of a section that was left may be another's already.
     CHECK(section->event.signal_state == 0);
-    // After a long hold, the waiting thread has precedence.
+    // After a long hold, the waiting thread has precedence. Finding a function by its name takes
+    // long with sanitizers.
+    PPCFunc* const enter = ppc::FindPPCFuncByName("__imp__RtlEnterCriticalSection");
+    PPCFunc* const leave = ppc::FindPPCFuncByName("__imp__RtlLeaveCriticalSection");
     bool is_free = false;
     for (int i = 0; i < 1000 && !is_free; ++i) {
-      Call("RtlEnterCriticalSection", section);
-      Call("RtlLeaveCriticalSection", section);
+      Call(enter, section);
+      Call(leave, section);
       is_free = Call("RtlTryEnterCriticalSection", section) != 0;
     }
     CHECK(is_free);

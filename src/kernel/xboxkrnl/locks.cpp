@@ -56,7 +56,7 @@ void WaitWithoutEnd(void* record) {
 }
 
 // The host's event or semaphore. Unlike the kernel object's functions, its own do not write to the
-// record afterwards: a woken thread may free the lock's memory at once.
+// record afterwards: another thread may take the lock without waiting, and free its memory at once.
 template <typename T>
 T& HostObject(XObject& object) {
   return static_cast<T&>(*object.GetWaitHandle());

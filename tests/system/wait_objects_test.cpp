@@ -5,6 +5,7 @@
 #include <qel/system/xsemaphore.h>
 #include <qel/system/xthread.h>
 #include <qel/system/xtimer.h>
+#include <qel/thread/host_code.h>
 #include <qel/thread/mutex.h>
 #include <qel/thread/thread.h>
 #include <qel/thread/wait.h>
@@ -288,6 +289,24 @@ TEST_CASE_METHOD(RecordFixture, "a record's memory may be reused as soon as a wa
   }
   thread::Wait(signaller.get(), false, std::chrono::milliseconds(-1));
   CHECK(changed == 0);
+}
+
+TEST_CASE_METHOD(RecordFixture, "a thread is never suspended while it changes an object") {
+  Initialize(kNotificationEvent, 0, 0);
+  const auto event = XObject::GetNativeObject<XEvent>(kernel, record);
+  std::atomic<bool> ends = false;
+  const auto setter = thread::Thread::Create({}, [&] {
+    const thread::GuestCodeScope guest_code;
+    while (!ends) event->Set(0, false);
+  });
+  for (int i = 0; i < 3000; ++i) {
+    setter->Suspend(nullptr);
+    event->Set(0, false);  // would wait for the setter
+    setter->Resume(nullptr);
+  }
+  ends = true;
+  thread::Wait(setter.get(), false, std::chrono::milliseconds(-1));
+  CHECK(record->header.signal_state == 1);
 }
 
 TEST_CASE_METHOD(KernelFixture, "a record in watched memory is written without the kernel's lock") {

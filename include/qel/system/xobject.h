@@ -1,5 +1,6 @@
 #pragma once
 
+#include <qel/thread/host_code.h>
 #include <qel/types.h>
 
 #include <atomic>
@@ -212,6 +213,7 @@ class XObject {
   // Only for types whose record begins with an X_DISPATCH_HEADER.
   void PublishSignalState() {
     if (!guest_record<void>()) return;
+    const thread::HostCodeScope host_code;
     const auto lock = LockRecord();
     WriteSignalState();
   }

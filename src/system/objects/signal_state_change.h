@@ -1,6 +1,7 @@
 #pragma once
 
 #include <qel/system/xobject.h>
+#include <qel/thread/host_code.h>
 #include <qel/thread/wait.h>
 
 #include <mutex>
@@ -29,6 +30,8 @@ class SignalStateChange {
 
  private:
   XObject& object_;
+  // A project's hooks call the runtime as guest code, which could be suspended with the mutex.
+  const thread::HostCodeScope host_code_;
   const thread::WakeUpDelay delay_;
   std::unique_lock<std::mutex> lock_;
 };

@@ -52,7 +52,7 @@ class CodeWords {
   const u8* data_;
 };
 
-// The first case of the switch at the `bctr`, if the zero word lies between the two: then it is
+// The first case of the switch at the `bctr`, if the zero word is between the two: then it is
 // part of the switch's table.
 std::optional<u32> FirstCaseBehindTable(const BinaryView& view, u32 function_start,
                                         u32 bctr_address, u32 zero_address) {

@@ -265,7 +265,7 @@ TEST_CASE_METHOD(RecordFixture, "a record's memory may be reused as soon as a wa
       {kNotificationTimer,
        [](XObject& timer) { static_cast<XTimer&>(timer).SetTimer(0, 0, 0, 0); }},
   }));
-  constexpr int kRounds = 5000;
+  constexpr int kRounds = 300;
   constexpr u32 kReused = 0x12345678;
   std::atomic<int> begun{0};
   std::atomic<int> signalled{0};

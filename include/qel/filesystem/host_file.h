@@ -36,6 +36,8 @@ void RaiseOpenFileLimit();
 
 // Opens a host file as a C stream, or returns null. The caller closes it.
 [[nodiscard]] FILE* OpenFile(const std::filesystem::path& path, const char* mode);
+// The same for the file of another stream, even if it was renamed or deleted.
+[[nodiscard]] FILE* ReopenFile(FILE* file, const char* mode);
 bool Seek(FILE* file, i64 offset, int origin);
 i64 Tell(FILE* file);
 // Truncates or extends the file. A position beyond the new end is moved there.

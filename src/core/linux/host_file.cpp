@@ -141,6 +141,10 @@ FILE* OpenFile(const std::filesystem::path& path, const char* mode) {
   return std::fopen(path.c_str(), mode);
 }
 
+FILE* ReopenFile(FILE* file, const char* mode) {
+  return OpenFile("/proc/self/fd/" + std::to_string(::fileno(file)), mode);
+}
+
 std::optional<std::string> ReadFileBytes(const std::filesystem::path& path) {
   FILE* file = OpenFile(path, "rb");
   if (!file) return {};

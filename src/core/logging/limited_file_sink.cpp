@@ -45,8 +45,7 @@ void LimitedFileSink::flush_() {
 void LimitedFileSink::RemoveMiddle() {
   flush_();
   // The file is open only for appending, so that several programs can share it.
-  const File file(
-      filesystem::OpenFile(fmt::format("/proc/self/fd/{}", ::fileno(file_.get())), "r+b"));
+  const File file(filesystem::ReopenFile(file_.get(), "r+b"));
   const u64 middle = start_ + beginning_;
   const u64 file_size = file ? SizeOf(file.get()) : 0;
   // Another program may have shortened the file.

@@ -61,9 +61,10 @@ std::optional<BinarySymbol> ParseNmLine(std::string_view line) {
 }  // namespace
 
 bool Module::IsSourceOf(const PPCImageInfo& program) const {
-  const bool can_compare = program.layout_hash != 0 && layout_hash() != 0;
+  const u32 hash = layout_hash();
+  const bool can_compare = program.layout_hash != 0 && hash != 0;
   return program.image_base == base_address() && program.image_size == image_size() &&
-         (!can_compare || program.layout_hash == layout_hash());
+         (!can_compare || program.layout_hash == hash);
 }
 
 const BinarySection* Module::FindSectionByName(std::string_view name) const {

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <optional>
-#include <set>
 #include <unordered_set>
 #include <vector>
 
@@ -53,19 +52,20 @@ class CodeWords {
 };
 
 // The first case of the switch at the `bctr`, if the zero word is between the two: then it is
-// part of the switch's table.
-std::optional<u32> FirstCaseBehindTable(const BinaryView& view, u32 function_start,
-                                        u32 bctr_address, u32 zero_address) {
+// part of the switch's table. Otherwise 0.
+u32 FirstCaseBehindTable(const BinaryView& view, u32 function_start, u32 bctr_address,
+                         u32 zero_address) {
   const u32 start = bctr_address - std::min(bctr_address - function_start, kLongestSwitch);
   const std::optional<JumpTable> table =
       FunctionScanner(view).detect_jump_table(bctr_address, {start, 0xFFFFFFFF});
   if (!table || table->table_address < bctr_address || table->table_address > zero_address) {
-    return std::nullopt;
+    return 0;
   }
-  const std::set<u32> cases(table->targets.begin(), table->targets.end());
-  const auto first = cases.upper_bound(bctr_address);
-  if (first == cases.end() || *first <= zero_address) return std::nullopt;
-  return *first;
+  u32 first = 0;
+  for (u32 target : table->targets) {
+    if (target > bctr_address && (first == 0 || target < first)) first = target;
+  }
+  return first > zero_address ? first : 0;
 }
 
 // Regions of code are separated by zero words outside jump tables. These may be followed by the
@@ -86,8 +86,7 @@ void AddCodeRegions(const CodegenContext& context, const CodeWords& words,
     if (words[address] == kBctr) last_bctr = address;
     if (words[address] != 0 || address < first_case) continue;
     if (last_bctr > function_start) {
-      first_case = FirstCaseBehindTable(*context.binary_view, function_start, last_bctr, address)
-                       .value_or(0);
+      first_case = FirstCaseBehindTable(*context.binary_view, function_start, last_bctr, address);
       if (first_case != 0) continue;
     }
     close(address);

@@ -11,11 +11,12 @@
 #define ERROR_PATH_NOT_FOUND 3u
 #define ERROR_NO_MORE_FILES 18u
 #define ERROR_INSUFFICIENT_BUFFER 122u
+#define ERROR_IO_INCOMPLETE 996u
 #define ERROR_IO_PENDING 997u
 #define ERROR_DEVICE_NOT_CONNECTED 1167u
 #define ERROR_CANCELLED 1223u
 
-// Waits for a pending request if its record has an event.
+// ERROR_IO_INCOMPLETE while the request is pending. `wait` waits for it if its record has an event.
 u32 XamGetOverlappedResult(OVERLAPPED* overlapped, u32* length, u32 wait);
 
 // The title, the user and the locale.

@@ -2,6 +2,7 @@
 #include <qel/system/kernel_module.h>
 #include <qel/system/user_module.h>
 
+#include "captured_log.h"
 #include "kernel/export_fixture.h"
 #include "kernel/xam/module.h"
 #include "system/image_fixture.h"
@@ -87,15 +88,20 @@ TEST_CASE_METHOD(Fixture, "a title leaves data and a path for the next one") {
     CHECK(Call("XamLoaderSetLaunchData", buffer, 0) == 0);
     CHECK(Call("XamLoaderGetLaunchData", buffer, 3) == kNotFound);
 
+    // The log names the file that the player has to start.
     const struct {
       const char* asked;
       const char* path;
-    } cases[] = {{"", "game:\\default.xex"},
-                 {"other.xex", "\\Device\\Harddisk0\\Partition1\\other.xex"},
-                 {"update:\\a.xex", "update:\\a.xex"}};
-    for (const auto& [asked, path] : cases) {
+      std::string shown;
+    } cases[] = {
+        {"", "game:\\default.xex", "game:\\default.xex"},
+        {"Title.xex", "\\Device\\Harddisk0\\Partition1\\Title.xex", game.path() / "title.xex"},
+        {"update:\\a.xex", "update:\\a.xex", "update:\\a.xex"}};
+    for (const auto& [asked, path, shown] : cases) {
+      const test::CapturedLog log;
       Call("XamLoaderLaunchTitle", NewText(asked), 5);
       CHECK(next.launch_path == path);
+      CHECK(log.Messages().back().contains(" start " + shown + ". "));
     }
     Call("XamLoaderLaunchTitle", 0, 6);
     CHECK(next.launch_path == "update:\\a.xex");

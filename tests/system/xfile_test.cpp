@@ -150,6 +150,7 @@ TEST_CASE_METHOD(Fixture, "a folder is listed entry by entry") {
   disk.Write("folder/a.bin", "12345");
   disk.Write("folder/b.txt", "");
   disk.Write("folder/c.bin", "");
+  disk.Write("folder/data/file", "");
   const auto folder = Open("folder");
   alignas(8) u8 storage[80];
   auto* const info = reinterpret_cast<X_FILE_DIRECTORY_INFORMATION*>(storage);
@@ -165,6 +166,10 @@ TEST_CASE_METHOD(Fixture, "a folder is listed entry by entry") {
   CHECK(next("", true) == "a.bin");
   CHECK(next("*", true) == "a.bin");
   CHECK(next("") == "b.txt");
+  CHECK(next("*.*", true) == "a.bin");
+  CHECK(next("") == "b.txt");
+  CHECK(next("*.bin") == "c.bin");
+  CHECK(next("") == "data");
   CHECK(next("*.none", true) == std::to_string(0xC000000F));
   CHECK(folder->QueryDirectory(info, 66, "a*", true) == 0x80000005);
   CHECK(folder->QueryDirectory(info, 63, "a*", true) == 0xC0000004);

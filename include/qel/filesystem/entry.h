@@ -57,6 +57,8 @@ class Entry {
   const std::vector<std::unique_ptr<Entry>>& children();
   bool is_directory() const { return attributes_ & kAttributeDirectory; }
   bool is_read_only() const;
+  // The file or folder on the host; empty if the entry is none there, as in a disc image.
+  virtual std::filesystem::path host_path() const { return {}; }
 
   // Marks the entry for deletion when its last file is closed, which is up to the code that closes
   // it. The file system only clears the mark when the file is overwritten.

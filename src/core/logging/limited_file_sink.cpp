@@ -56,7 +56,8 @@ void LimitedFileSink::RemoveMiddle() {
   end.erase(0, end.find('\n') + 1);
 
   const std::string text = fmt::format(
-      "Lines are missing here: this log is kept below {} MB. The standard output has all of them",
+      "Lines are missing here: this log is kept below {} MB. The program's own output has all of "
+      "them; scripts/play shows only a part of that",
       limit_ / (1024 * 1024));
   spdlog::memory_buf_t note;
   formatter_->format({"core", spdlog::level::warn, text}, note);

@@ -37,6 +37,8 @@ class HostPathEntry final : public Entry {
   // Waits until the changes are on the disk.
   bool Sync();
 
+  // Empty once the entry was deleted, so that it matches nothing on the host.
+  std::filesystem::path host_path() const override;
   bool SetAttributes(u64 attributes) override;
   bool SetCreateTimestamp(u64 timestamp) override { return Set(&create_timestamp_, timestamp); }
   bool SetAccessTimestamp(u64 timestamp) override { return Set(&access_timestamp_, timestamp); }
@@ -59,8 +61,7 @@ class HostPathEntry final : public Entry {
 
   HostPathEntry* host_parent() const { return static_cast<HostPathEntry*>(parent()); }
 
-  // Both are empty once the entry was deleted, so that they match nothing on the host.
-  std::filesystem::path host_path() const;
+  // Empty together with `host_path`.
   std::filesystem::path HostPathOf(const std::filesystem::path& name) const;
 
   bool Set(u64* field, u64 value);

@@ -271,8 +271,7 @@ u32 FindFirstFileA_entry(GuestPath path, MappedPtr<X_WIN32_FIND_DATAA> data) {
     return kInvalid;
   }
   const auto search = MakeFileObject(std::move(file));
-  // A convention from DOS: this pattern also matches names without a dot.
-  search->BeginSearch(pattern == "*.*" ? "*" : pattern);
+  search->BeginSearch(pattern);
   if (!FindNext(*search, data.host_address())) {
     QEL_LOG_DEBUG(log::krnl, "qelcrt_FindFirstFileA: no matches for '{}' in '{}'", pattern, folder);
     search->ReleaseHandle();

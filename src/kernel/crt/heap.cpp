@@ -90,7 +90,9 @@ bool QelHeap::Init(u32 size_bytes, memory::Memory* memory) {
 
 bool QelHeap::AllocateSegmentLocked(u64 size) {
   if (!memory_) {
-    QEL_LOG_ERROR(log::krnl, "qelcrt_heap: kernel memory is null during segment allocation");
+    QEL_LOG_ERROR(log::krnl,
+                  "qelcrt_heap: kernel memory is null during segment allocation. If only a library "
+                  "of the game uses this heap, start the game with --qelcrt_heap_enable");
     return false;
   }
   u32 base;

@@ -1,9 +1,15 @@
+#include <qel/filesystem/entry.h>
+#include <qel/filesystem/vfs.h>
+#include <qel/logging.h>
+#include <qel/path.h>
 #include <qel/ppc/export.h>
 #include <qel/status.h>
 #include <qel/system/kernel_state.h>
 #include <qel/system/user_module.h>
+#include <qel/thread/mutex.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <string>
 #include <string_view>
 
@@ -21,6 +27,15 @@ std::string ToLaunchPath(std::string_view path) {
   if (!title || path.find('\\') != path.npos) return std::string(path);
   const std::string& title_path = title->path();
   return title_path.substr(0, title_path.rfind('\\')).append("\\").append(path);
+}
+
+// The path on the host, by which the player can start the image, if it is a file there.
+std::string ToHostPath(const std::string& launch_path) {
+  const auto lock = thread::global_critical_region::Acquire();
+  const filesystem::Entry* const image =
+      system::kernel_state()->file_system()->ResolvePath(launch_path);
+  const std::filesystem::path host_path = image ? image->host_path() : std::filesystem::path();
+  return host_path.empty() ? launch_path : path_to_utf8(host_path);
 }
 
 }  // namespace
@@ -58,7 +73,13 @@ QEL_EXPORT(XamLoaderGetLaunchData)
 void XamLoaderLaunchTitle_entry(MappedPtr<const char> path, u32 flags) {
   XamModule::LoaderData& loader = XamModule::Get().loader_data();
   loader.launch_flags = flags;
-  if (path) loader.launch_path = ToLaunchPath(path.value());
+  if (path) {
+    loader.launch_path = ToLaunchPath(path.value());
+    QEL_LOG_WARN(log::krnl, "The title ends and wants to start {}. Start that image yourself",
+                 ToHostPath(loader.launch_path));
+  } else {
+    QEL_LOG_INFO(log::krnl, "The title leaves for the console's dashboard");
+  }
   system::kernel_state()->TerminateTitle();
 }
 QEL_EXPORT(XamLoaderLaunchTitle)

@@ -28,9 +28,9 @@ X_RESULT LoadResult(OverlappedPtr overlapped) {
       std::atomic_ref(reinterpret_cast<u32&>(overlapped->result)).load(std::memory_order_acquire));
 }
 
-X_RESULT AwaitResult(OverlappedPtr overlapped) {
+X_RESULT GetResult(OverlappedPtr overlapped, bool may_wait) {
   if (const X_RESULT result = LoadResult(overlapped); result != error::kIoPending) return result;
-  if (overlapped->event == 0) return error::kIoIncomplete;
+  if (!may_wait || overlapped->event == 0) return error::kIoIncomplete;
   auto event = LookupObject<XEvent>(overlapped->event);
   if (!event) return error::kInvalidHandle;
   const X_STATUS wait = XObject::WaitFor(std::move(event));
@@ -95,11 +95,11 @@ X_RESULT XMsgCompleteIORequest_entry(OverlappedPtr overlapped, u32 result, u32 e
 }
 QEL_EXPORT(XMsgCompleteIORequest)
 
-// Waits whenever the record has an event, whatever `wait` says.
+// Only a record with an event can be waited for.
 X_RESULT XamGetOverlappedResult_entry(OverlappedPtr overlapped, MappedPtr<be_u32> length_out,
                                       u32 wait) {
   if (!overlapped) return error::kInvalidParameter;
-  const X_RESULT result = AwaitResult(overlapped);
+  const X_RESULT result = GetResult(overlapped, wait != 0);
   // Error numbers come with a length; statuses and HRESULTs do not.
   if (!status::Failed(result)) StoreResult(length_out, overlapped->length);
   return result;

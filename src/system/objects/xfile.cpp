@@ -29,6 +29,9 @@ const memory::BaseHeap* FindHeap(const memory::Memory& memory, u32 address, u32 
   return heap && last < u64{heap->heap_base()} + heap->heap_size() ? heap : nullptr;
 }
 
+// A convention from DOS: "*.*" also matches names without a dot.
+std::string_view ToRule(std::string_view pattern) { return pattern == "*.*" ? "*" : pattern; }
+
 }  // namespace
 
 XFile::XFile(KernelState* kernel_state, filesystem::File* file, bool synchronous)
@@ -135,7 +138,7 @@ X_STATUS XFile::Flush() { return file_->Flush(); }
 
 void XFile::BeginSearch(std::string_view pattern) {
   std::lock_guard lock(mutex_);
-  search_pattern_.SetRule(pattern);
+  search_pattern_.SetRule(ToRule(pattern));
   search_cursor_ = 0;
   searching_ = true;
 }
@@ -160,7 +163,7 @@ X_STATUS XFile::QueryDirectory(X_FILE_DIRECTORY_INFORMATION* info_out, u32 lengt
   {
     std::lock_guard lock(mutex_);
     if (!searching_ || (restart && !pattern.empty())) {
-      search_pattern_.SetRule(pattern.empty() ? "*" : pattern);
+      search_pattern_.SetRule(ToRule(pattern));
     }
     restart |= !std::exchange(searching_, true);
     if (restart) search_cursor_ = 0;

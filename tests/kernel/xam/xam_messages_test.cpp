@@ -41,6 +41,19 @@ TEST_CASE_METHOD(XamFixture, "a pending request without an event cannot be waite
   CHECK(Run("XamGetOverlappedResult", request, length, 1) == 6);
 }
 
+TEST_CASE_METHOD(XamFixture, "a look at a request returns at once and leaves its event alone") {
+  constexpr u32 kAutoReset = 1;
+  const auto event = New<be_u32>();
+  REQUIRE(Run("NtCreateEvent", event, 0, kAutoReset, 0) == 0);
+  const auto request = New<system::XAM_OVERLAPPED>({.result = 997, .event = *event});
+  CHECK(Run("XamGetOverlappedResult", request, 0, 0) == 996);
+  CHECK(Run("XMsgCompleteIORequest", request, 5, 6, 7) == 0);
+  const auto length = New<be_u32>();
+  CHECK(Run("XamGetOverlappedResult", request, length, 0) == 5);
+  CHECK(*length == 7);
+  CHECK(Run("NtWaitForSingleObjectEx", *event, 1, 0, New<be_u64>()) == 0);
+}
+
 TEST_CASE_METHOD(XamFixture, "a title completes a request, and cancelling it then does not block") {
   const Overlapped request = NewOverlapped();
   request->result = 997;

@@ -273,7 +273,8 @@ X_STATUS Runtime::LoadXexImage(std::string_view path) {
   if (image && image_info_.image_size != 0 && !image->IsSourceOf(image_info_)) {
     QEL_LOG_ERROR(log::core,
                   "This program was built from another version of {}, or with another update "
-                  "(.xexp) beside it. Start it with those files, or recompile it from these",
+                  "(.xexp) beside it. Start it with those files, or run \"qelvane codegen\" in its "
+                  "project and build it again",
                   path);
     status = status::kUnsuccessful;
   }

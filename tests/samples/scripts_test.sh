@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # scripts_test.sh: a script finds its folder when started through a link or with CDPATH set, each preset is built in a
-# folder of its own, and a build folder that was moved or copied is configured anew. A script says what it waits for, and
-# that ninja cannot work well in a folder.
+# folder of its own, and a build folder is configured anew after it was moved or copied, or when the libraries are in
+# another place. A script says what it waits for, and that ninja cannot work well in a folder.
 set -euxo pipefail
 scripts=$(realpath -m "$0/../../../scripts")
 folder=$(mktemp -d)
@@ -15,6 +15,7 @@ echo "$@"
 build=${!#}
 echo "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" >"$build/CMakeCache.txt"
 echo "CMAKE_CACHEFILE_DIR:INTERNAL=$(realpath "$build")" >>"$build/CMakeCache.txt"
+echo "QEL_DEPS:PATH=$QEL_DEPS" >>"$build/CMakeCache.txt"
 touch "$build/build.ninja"
 END
 chmod +x "$folder/cmake"
@@ -23,6 +24,7 @@ cp -r "$scripts" "$folder/checkout"
 ln -s "$folder/checkout/scripts/build" "$folder/link"
 export PATH="$folder:$PATH" CDPATH="$folder/other"
 unset QEL_BUILD QEL_PRESET
+source "$scripts/env"
 
 [[ $(QEL_PRESET=debug "$folder/link") == *"--build build/debug"* ]]
 
@@ -37,6 +39,10 @@ cd "$folder/copy"
 [[ $(scripts/build) == *--fresh* ]]
 mv build "$folder/build"
 export QEL_BUILD=$folder/build
+[[ $(scripts/build) == *--fresh* ]]
+mkdir "$folder/deps"
+cp -r "$QEL_DEPS/installed" "$folder/deps"
+export QEL_DEPS=$folder/deps
 [[ $(scripts/build) == *--fresh* ]]
 
 expect_wait() {  # SCRIPT LOCK

@@ -48,7 +48,8 @@ const PPCImageInfo* FindMatchingImage(const platform::DynamicLibrary& library,
   }
   if (!image.IsSourceOf(*host)) {
     QEL_LOG_ERROR(log::sys,
-                  "'{}' was built from another version of '{}'. Recompile it from this one",
+                  "'{}' was built from another version of '{}'. Run \"qelvane codegen\" in the "
+                  "game's project and build it again",
                   info.shared_lib_name, info.pe_name);
     return nullptr;
   }

@@ -79,11 +79,34 @@ std::vector<const FunctionNode*> SelectFunctions(const CodegenContext& context,
   return functions;
 }
 
-void WarnOfLostHooks(const CodegenContext& context) {
-  for (const auto& [address, hook] : context.config.midasm_hooks) {
-    if (context.graph.findContaining(address)) continue;
-    QEL_LOG_WARN(log::codegen, "Hook {} is never called: no function contains 0x{:08X}", hook.name,
-                 address);
+bool HasCodeAt(const FunctionNode& function, u32 address) {
+  return address % 4 == 0 &&
+         std::ranges::any_of(function.blocks, [=](const Block& b) { return b.contains(address); });
+}
+
+void WarnOfLostJumps(const FunctionNode& function, const MidAsmHook& hook) {
+  for (u32 target : {hook.jump_address, hook.jump_address_on_true, hook.jump_address_on_false}) {
+    if (target == 0 || HasCodeAt(function, target)) continue;
+    QEL_LOG_WARN(log::codegen,
+                 "Hook {} ends the game when it jumps to 0x{:08X}: function 0x{:08X} has no code "
+                 "there",
+                 hook.name, target, function.address);
+  }
+}
+
+// Functions can overlap, so a hook can be in several.
+void WarnOfLostHooks(const std::vector<const FunctionNode*>& functions,
+                     const RecompilerConfig& config) {
+  for (const auto& [address, hook] : config.midasm_hooks) {
+    bool is_called = false;
+    for (const FunctionNode* function : functions) {
+      if (!HasCodeAt(*function, address)) continue;
+      WarnOfLostJumps(*function, hook);
+      is_called = true;
+    }
+    if (is_called) continue;
+    QEL_LOG_WARN(log::codegen, "Hook {} is never called: no recompiled function contains 0x{:08X}",
+                 hook.name, address);
   }
 }
 
@@ -128,7 +151,7 @@ std::vector<std::string> AddSources(OutputFolder& folder, const CodegenContext& 
   const std::vector<const FunctionNode*> functions = SelectFunctions(context, replaced);
   QEL_LOG_TRACE(log::codegen, "Recompiling {} functions...", functions.size());
   const std::vector<EmittedFunction> emitted = EmitFunctions(functions, context);
-  WarnOfLostHooks(context);
+  WarnOfLostHooks(functions, context.config);
 
   const u32 byte_limit = FLAGS_max_file_size_bytes_storage_();
   std::vector<SizedFunction> sizes;

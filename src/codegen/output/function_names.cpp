@@ -57,6 +57,11 @@ constexpr std::string_view kReservedNames[] = {"alignas",       "alignof",     "
 std::unordered_set<u32> SettleFunctionNames(CodegenContext& context) {
   std::unordered_set<u32> replaced;
   for (const auto& [name, address] : context.config.qelcrt) {
+    if (!context.graph.hasFunction(address)) {
+      QEL_LOG_WARN(log::codegen, "[qelcrt] {} replaces nothing: no function starts at 0x{:08X}",
+                   name, address);
+      continue;
+    }
     replaced.insert(address);
     context.graph.renameFunction(address, fmt::format("qelcrt_{}", name));
   }

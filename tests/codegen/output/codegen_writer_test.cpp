@@ -79,15 +79,37 @@ TEST_CASE("imports that the runtime lacks get a body that names them") {
   CHECK_FALSE(module.Has("game_recomp.0.cpp", "OutputDebugStringA"));
 }
 
-TEST_CASE("a hook outside every function is reported") {
-  Module module;
-  const u32 address = module.AddFunction("one");
-  module.context.config.midasm_hooks = {{address + 4, {.name = "Met"}},
-                                        {0x90000000, {.name = "Lost"}}};
-  const test::CapturedLog log;
-  REQUIRE(CodegenWriter(module.context).write(false));
-  CHECK(log.Messages() ==
-        std::vector<std::string>{"Hook Lost is never called: no function contains 0x90000000"});
+TEST_CASE("a replacement or a hook that cannot do its work is reported") {
+  const auto messages = [](u32 replaced, u32 hook_address, MidAsmHook hook) {
+    Module module;
+    module.AddFunction("one");
+    module.AddFunction("two");
+    module.context.config.qelcrt["memset"] = replaced;
+    hook.name = "Skip";
+    module.context.config.midasm_hooks[hook_address] = std::move(hook);
+    const test::CapturedLog log;
+    REQUIRE(CodegenWriter(module.context).write(false));
+    return log.Messages();
+  };
+  using Messages = std::vector<std::string>;
+  constexpr u32 kOne = kCode;
+  constexpr u32 kTwo = kCode + 0x10;
+  CHECK(messages(kTwo, kOne, {.jump_address = kOne + 0xC}) == Messages{});
+  CHECK(messages(kTwo + 4, kOne, {}) ==
+        Messages{"[qelcrt] memset replaces nothing: no function starts at 0x82010014"});
+  CHECK(messages(kTwo, kTwo + 4, {}) ==
+        Messages{"Hook Skip is never called: no recompiled function contains 0x82010014"});
+  CHECK(messages(kTwo, kTwo + 0x10, {}) ==
+        Messages{"Hook Skip is never called: no recompiled function contains 0x82010020"});
+  const MidAsmHook jumps[] = {{.jump_address = kTwo},
+                              {.jump_address_on_true = kTwo},
+                              {.jump_address_on_true = kOne, .jump_address_on_false = kTwo}};
+  for (const MidAsmHook& hook : jumps) {
+    CHECK(
+        messages(kTwo, kOne + 4, hook) ==
+        Messages{"Hook Skip ends the game when it jumps to 0x82010010: function 0x82010000 has no "
+                 "code there"});
+  }
 }
 
 TEST_CASE("a module with errors is written only by force") {

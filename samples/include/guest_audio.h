@@ -7,8 +7,9 @@
 // The kernel's own definitions of the records.
 #include "xboxkrnl/audio_records.h"
 
-// A client's callback runs on the audio thread, and must submit exactly one frame per call. Its
-// argument is the address of a copy of the client's argument. Declare it with GUEST_ENTRY.
+// A client's callback runs on the audio thread, and submits one frame per call, or none to stay
+// silent. Its argument is the address of a copy of the client's argument. Declare it with
+// GUEST_ENTRY.
 #define AUDIO_SAMPLE_RATE 48000
 #define AUDIO_FRAME_SAMPLES 256
 enum {

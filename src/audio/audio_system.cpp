@@ -29,6 +29,7 @@ using thread::WaitResult;
 constexpr u32 kWorkerStackSize = 128 * 1024;
 constexpr auto kWorkerWaitTimeout = 500ms;
 constexpr auto kWorkerExitTimeout = 500ms;
+constexpr std::chrono::microseconds kFrameTime{1'000'000 * kFrameSamplesPerChannel / kSampleRate};
 constexpr u32 kSaveMagic = 0x58415544;  // "XAUD"
 
 struct SavedClient {
@@ -91,7 +92,7 @@ void AudioSystem::Shutdown() {
 
 void AudioSystem::StopWorker() {
   if (paused_.exchange(false)) resume_event_->Set();
-  shutdown_event_->Set();
+  worker_event_->Set();
   if (thread::Wait(worker_thread_->thread(), false, kWorkerExitTimeout) != WaitResult::kSuccess) {
     QEL_LOG_WARN(log::apu, "Audio worker did not exit within {} ms; terminating",
                  kWorkerExitTimeout.count());
@@ -102,7 +103,7 @@ void AudioSystem::StopWorker() {
 
 void AudioSystem::Pause() {
   if (!running_ || paused_.exchange(true)) return;
-  shutdown_event_->Set();
+  worker_event_->Set();
   pause_fence_.Wait();
   xma_decoder_->Pause();
 }
@@ -117,7 +118,7 @@ void AudioSystem::WorkerThreadMain() {
   Initialize();
   std::array<thread::WaitHandle*, kMaximumClientCount + 1> handles;
   std::ranges::transform(client_semaphores_, handles.begin(), [](auto& s) { return s.get(); });
-  handles.back() = shutdown_event_.get();
+  handles.back() = worker_event_.get();
 
   while (running_) {
     if (paused_) {
@@ -125,27 +126,45 @@ void AudioSystem::WorkerThreadMain() {
       thread::Wait(resume_event_.get(), false, std::chrono::milliseconds::max());
       continue;
     }
-    const auto [result, index] =
-        thread::WaitAny(handles.data(), handles.size(), true, kWorkerWaitTimeout);
-    if (result == WaitResult::kSuccess && index < kMaximumClientCount) {
-      DispatchCallback(index);
-    } else if (result == WaitResult::kFailed) {
+    const auto timeout = CallNextClient();
+    const WaitResult result = thread::WaitAny(handles.data(), handles.size(), true, timeout).first;
+    if (result == WaitResult::kFailed) {
       QEL_LOG_WARN(log::apu, "AudioWorker: WaitAny failed");
-    } else if (result == WaitResult::kTimeout && dispatched_callbacks_ < 5) {
+    } else if (result == WaitResult::kTimeout && timeout == kWorkerWaitTimeout &&
+               dispatched_callbacks_ < 5) {
       QEL_LOG_NOISY_DEBUG(log::apu, "AudioWorker: WaitAny timed out (no semaphore signals)");
     }
   }
 }
 
-void AudioSystem::DispatchCallback(size_t index) {
+std::chrono::milliseconds AudioSystem::CallNextClient() {
   auto lock = global_critical_region::Acquire();
-  const Client client = clients_[index];
-  lock.unlock();
-  if (!client.callback) {
-    QEL_LOG_DEBUG(log::apu, "AudioWorker: semaphore signaled for client {} but callback is 0",
-                  index);
-    return;
+  const auto now = Clock::now();
+  auto timeout = kWorkerWaitTimeout;
+  size_t next = kMaximumClientCount;
+  for (size_t index = 0; index < kMaximumClientCount; ++index) {
+    const Client& client = clients_[index];
+    if (!client.driver || !client.callback) continue;
+    if (client.driver->queued_frames() >= queued_frames_) continue;
+    const auto delay = std::chrono::floor<std::chrono::milliseconds>(client.next_call - now);
+    if (delay > 0ms) {
+      timeout = std::min(timeout, delay);
+    } else if (next == kMaximumClientCount || turns_[index] < turns_[next]) {
+      next = index;
+    }
   }
+  if (next == kMaximumClientCount) return timeout;
+
+  // The first call without a frame is soon made up for, so that a client that skips some keeps up.
+  const bool was_answered = clients_[next].next_call == Clock::time_point{};
+  clients_[next].next_call = now + (was_answered ? kFrameTime / 2 : kFrameTime);
+  const Client client = clients_[next];
+  lock.unlock();
+  DispatchCallback(next, client);
+  return 0ms;
+}
+
+void AudioSystem::DispatchCallback(size_t index, const Client& client) {
   const bool logged = dispatched_callbacks_++ < 10;
   if (logged) {
     QEL_LOG_DEBUG(log::apu,
@@ -153,7 +172,10 @@ void AudioSystem::DispatchCallback(size_t index) {
                   client.callback, client.callback_arg_ptr, index);
   }
   const u64 argument = client.callback_arg_ptr;
+  const auto start = Clock::now();
   dispatcher_->Execute(worker_thread_->thread_state(), client.callback, &argument, 1);
+  const auto end = Clock::now();
+  turns_[index] = end + (end - start);
   if (logged) QEL_LOG_DEBUG(log::apu, "AudioWorker: callback returned for client {}", index);
 }
 
@@ -195,6 +217,8 @@ bool AudioSystem::SubmitFrame(size_t index, u32 frame_address) {
   const auto lock = global_critical_region::Acquire();
   if (index >= kMaximumClientCount || !clients_[index].driver) return false;
   clients_[index].driver->SubmitFrame(frame_address);
+  clients_[index].next_call = {};
+  worker_event_->Set();
   return true;
 }
 
@@ -209,7 +233,7 @@ X_STATUS AudioSystem::StartClient(size_t index) {
   const X_STATUS result = CreateDriver(index, semaphore, &driver);
   if (status::Failed(result)) return result;
   clients_[index].driver = driver;
-  // The worker calls back this often at once, which fills the output queue.
+  // One wake-up for each call that it takes to fill the queue.
   semaphore->Release(queued_frames_, nullptr);
   return status::kSuccess;
 }

@@ -6,6 +6,7 @@
 #include <qel/thread/thread.h>
 
 #include <algorithm>
+#include <thread>
 
 #include "captured_log.h"
 #include "system/thread_fixture.h"
@@ -17,42 +18,59 @@ using namespace qel;
 using namespace qel::audio;
 using test::WaitUntil;
 
-// Its drivers play only when the test returns a permit.
+// Its drivers play only when the test has them do so.
 struct ManualAudioSystem final : AudioSystem {
   struct Driver final : AudioDriver {
-    using AudioDriver::AudioDriver;
-    void SubmitFrame(u32) override {}
+    Driver(memory::Memory* memory, thread::Semaphore* semaphore)
+        : AudioDriver(memory), semaphore(semaphore) {}
+    void SubmitFrame(u32) override { ++queued; }
+    int queued_frames() const override { return queued; }
+    void Play(int frames) {
+      queued -= frames;
+      semaphore->Release(frames, nullptr);
+    }
+    thread::Semaphore* const semaphore;
+    std::atomic<int> queued = 0;
   };
   explicit ManualAudioSystem(runtime::FunctionDispatcher* dispatcher) : AudioSystem(dispatcher) {}
   ~ManualAudioSystem() override { Shutdown(); }
   X_STATUS CreateDriver(size_t index, thread::Semaphore* semaphore, AudioDriver** out) override {
-    semaphores[index] = semaphore;
-    *out = new Driver(memory());
-    ++drivers;
+    *out = drivers[index] = new Driver(memory(), semaphore);
+    ++driver_count;
     return 0;
   }
   void DestroyDriver(AudioDriver* driver) override {
     delete driver;
-    --drivers;
+    --driver_count;
   }
-  std::array<thread::Semaphore*, kMaximumClientCount> semaphores{};
-  int drivers = 0;
+  std::array<Driver*, kMaximumClientCount> drivers{};
+  int driver_count = 0;
 };
 
+ManualAudioSystem* current;
 std::atomic<int> calls;
 std::atomic<u32> last_argument;
 
 struct Fixture : test::ThreadFixture {
-  Fixture() { calls = 0; }
+  Fixture() {
+    current = &audio;
+    calls = 0;
+  }
   void StartWorker() { REQUIRE(audio.Setup(kernel) == 0); }
-  size_t Register(u32 argument = 0) {
+  size_t Register(u32 argument = 0) { return Register(callback, argument); }
+  size_t Register(u32 function, u32 argument) {
     size_t index;
-    REQUIRE(audio.RegisterClient(callback, argument, &index) == 0);
+    REQUIRE(audio.RegisterClient(function, argument, &index) == 0);
     return index;
   }
+  bool FillsQueue(size_t index) {
+    return WaitUntil([&] { return audio.drivers[index]->queued >= 8; });
+  }
 
+  // The lower half of its argument is the client's index.
   const u32 callback = AddFunction([](PPCContext& ctx, u8* base) {
     last_argument = memory::load_and_swap<u32>(base + ctx.r3.u32);
+    current->SubmitFrame(last_argument & 0xFFFF, 0);
     ++calls;
   });
   ManualAudioSystem audio{&dispatcher};
@@ -63,29 +81,31 @@ TEST_CASE_METHOD(Fixture, "audio_maxqframes is kept between 4 and 64") {
     REQUIRE(cvar::SetFlagByName("audio_maxqframes", value));
     ManualAudioSystem other(&dispatcher);
     REQUIRE(other.RegisterClient(callback, 0, nullptr) == 0);
-    CHECK(other.semaphores[0]->signal_state() == permits);
+    thread::Semaphore* const semaphore = other.drivers[0]->semaphore;
+    CHECK(semaphore->signal_state() == permits);
     CHECK(other.UnregisterClient(0));
-    CHECK(other.semaphores[0]->signal_state() == 0);
+    CHECK(semaphore->signal_state() == 0);
   }
 }
 
-TEST_CASE_METHOD(Fixture, "a client is called once per permit, unless the system is paused") {
+TEST_CASE_METHOD(Fixture,
+                 "a client is called once per missing frame, unless the system is paused") {
   StartWorker();
-  Register(0x12345678);
+  Register(0x12340000);
   REQUIRE(WaitUntil([] { return calls == 8; }));
-  CHECK(last_argument == 0x12345678);
+  CHECK(last_argument == 0x12340000);
 
   audio.Pause();
-  audio.semaphores[0]->Release(3, nullptr);
+  audio.drivers[0]->Play(3);
   thread::MaybeYield();
-  CHECK((calls == 8 && audio.semaphores[0]->signal_state() == 3));
+  CHECK(calls == 8);
   audio.Resume();
   REQUIRE(WaitUntil([] { return calls == 11; }));
 
   // A parked worker ends by itself. Under load it may once be too slow, but not every time.
   audio.Pause();
   audio.Shutdown();
-  CHECK(audio.drivers == 0);
+  CHECK(audio.driver_count == 0);
   bool ended_by_itself = false;
   for (int attempt = 0; attempt < 5 && !ended_by_itself; ++attempt) {
     const test::CapturedLog log;
@@ -98,6 +118,67 @@ TEST_CASE_METHOD(Fixture, "a client is called once per permit, unless the system
   CHECK(ended_by_itself);
 }
 
+TEST_CASE_METHOD(Fixture, "a client's sound goes on, whatever its calls bring") {
+  static std::atomic<int> frames_per_call;
+  static const auto wake_up = thread::Event::CreateAutoResetEvent(false);
+  const u32 plain = AddFunction([](PPCContext&, u8*) {
+    ++calls;
+    for (int i = 0; i < frames_per_call; ++i) current->SubmitFrame(0, 0);
+  });
+  const u32 skipping = AddFunction([](PPCContext&, u8*) {
+    if (++calls % 2) current->SubmitFrame(0, 0);
+  });
+  const u32 waking = AddFunction([](PPCContext&, u8*) { wake_up->Set(); });
+  StartWorker();
+
+  SECTION("none while it is paused") {
+    frames_per_call = 0;
+    Register(plain, 0);
+    Register(1);
+    REQUIRE(WaitUntil([] { return calls > 50; }));
+    REQUIRE(FillsQueue(1));
+    frames_per_call = 1;
+    CHECK(FillsQueue(0));
+  }
+  SECTION("none every other time") {
+    Register(skipping, 0);
+    CHECK(FillsQueue(0));
+  }
+  SECTION("two each time") {
+    frames_per_call = 2;
+    Register(plain, 0);
+    for (int i = 0; i < 20; ++i) {
+      REQUIRE(FillsQueue(0));
+      audio.drivers[0]->Play(1);
+    }
+    CHECK(audio.drivers[0]->queued <= 9);
+  }
+  SECTION("one by a thread that they wake") {
+    std::atomic<bool> ends = false;
+    std::jthread mixer([&] {
+      while (thread::Wait(wake_up.get(), false, std::chrono::milliseconds::max()), !ends) {
+        audio.SubmitFrame(0, 0);
+      }
+    });
+    Register(waking, 0);
+    CHECK(FillsQueue(0));
+    ends = true;
+    wake_up->Set();
+  }
+}
+
+TEST_CASE_METHOD(Fixture, "a client that is too slow for its own sound does not silence another") {
+  StartWorker();
+  const u32 slow = AddFunction([](PPCContext&, u8*) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    current->SubmitFrame(0, 0);
+    current->drivers[0]->Play(1);
+  });
+  Register(slow, 0);
+  Register(1);
+  CHECK(FillsQueue(1));
+}
+
 TEST_CASE_METHOD(Fixture, "shutting down ends a callback that never returns") {
   StartWorker();
   const u32 endless = AddFunction([](PPCContext&, u8*) {
@@ -108,18 +189,18 @@ TEST_CASE_METHOD(Fixture, "shutting down ends a callback that never returns") {
   const test::CapturedLog log;
   audio.Shutdown();
   CHECK(std::ranges::count(log.Messages(), "Audio worker did not exit within 500 ms; terminating"));
-  CHECK(audio.drivers == 0);
+  CHECK(audio.driver_count == 0);
 }
 
 TEST_CASE_METHOD(Fixture, "there are eight clients, and no others can be addressed") {
   StartWorker();
-  for (size_t i = 0; i < 8; ++i) CHECK(Register() == i);
+  for (u32 i = 0; i < 8; ++i) CHECK(Register(i) == i);
   CHECK(status::Failed(audio.RegisterClient(callback, 0, nullptr)));
   CHECK((audio.SubmitFrame(3, 0) && audio.UnregisterClient(3)));
   for (const size_t index : {3, 8, 0xFFFF}) {
     CHECK((!audio.SubmitFrame(index, 0) && !audio.UnregisterClient(index)));
   }
-  CHECK(Register() == 3);
+  CHECK(Register(3) == 3);
   CHECK(nop::NopAudioSystem::Create(&dispatcher)->RegisterClient(callback, 0, nullptr) ==
         status::kNotImplemented);
 }
@@ -127,7 +208,7 @@ TEST_CASE_METHOD(Fixture, "there are eight clients, and no others can be address
 TEST_CASE_METHOD(Fixture, "clients are saved and restored") {
   StartWorker();
   audio.Pause();
-  for (u32 i = 0; i < 4; ++i) Register(100 + i);
+  for (u32 i = 0; i < 4; ++i) Register(100 << 16 | i);
   audio.UnregisterClient(1);
   audio.UnregisterClient(2);
   std::array<u32, 10> words;
@@ -135,13 +216,13 @@ TEST_CASE_METHOD(Fixture, "clients are saved and restored") {
     return std::make_unique<stream::ByteStream>(reinterpret_cast<u8*>(words.data()), size);
   };
   REQUIRE(audio.Save(open().get()));
-  CHECK((words[0] == 0x58415544 && words[1] == 2 && words[6] == 3 && words[8] == 103));
+  CHECK((words[0] == 0x58415544 && words[1] == 2 && words[6] == 3 && words[8] == (100 << 16 | 3)));
 
   REQUIRE(audio.Restore(open().get()));
-  CHECK(audio.drivers == 2);
+  CHECK(audio.driver_count == 2);
   audio.Resume();
   REQUIRE(WaitUntil([] { return calls == 16; }));
-  CHECK(last_argument == 103);
+  CHECK((audio.drivers[3]->queued == 8 && last_argument >> 16 == 100));
 
   CHECK(!audio.Restore(open(36).get()));
   words[2] = 8;

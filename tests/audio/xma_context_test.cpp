@@ -58,6 +58,11 @@ struct Fixture : test::KernelFixture {
             .input_buffer_0_ptr = Upload(packets),
             .output_buffer_ptr = ring};
   }
+  void SupplySecondBuffer(std::span<const u8> packets) {
+    data.input_buffer_1_ptr = Upload(packets);
+    data.input_buffer_1_packet_count = u32(packets.size() / kPacketBytes);
+    data.input_buffer_1_valid = 1;
+  }
   void Kick() {
     data.Store(memory.TranslateVirtual(record));
     context.Enable();
@@ -129,21 +134,23 @@ TEST_CASE_METHOD(Fixture, "frames continue across packets and across the two buf
   CHECK(10 * std::log10(signal / error) > 20);  // the encoder drops the highest line
 
   const std::span packets(stream.packets);
-  const auto supply_rest = [&] {
-    data.input_buffer_1_ptr = Upload(packets.subspan(2 * kPacketBytes));
-    data.input_buffer_1_packet_count = packets.size() / kPacketBytes - 2;
-    data.input_buffer_1_valid = 1;
-  };
   Begin(packets.first(2 * kPacketBytes));
   SECTION("the second buffer is there in time") {
-    supply_rest();
+    SupplySecondBuffer(packets.subspan(2 * kPacketBytes));
     CHECK(Drain() == whole);
     CHECK((data.error_status == 0 && !data.IsAnyInputBufferValid()));
   }
   SECTION("it comes late") {
     const Pcm first = Drain();
     CHECK((data.error_status == 4 && data.input_buffer_0_valid));
-    supply_rest();
+    // Only a full ring waits for the guest.
+    CHECK(data.output_buffer_valid);
+    SupplySecondBuffer(packets.subspan(2 * kPacketBytes));
+    const u32 begin = data.output_buffer_read_offset;
+    Kick();
+    // Two frames, as in every pass.
+    CHECK((data.output_buffer_write_offset - begin + 13) % 13 == 8);
+    CHECK(data.error_status == 4);
     CHECK(Join({first, Drain()}) == whole);
   }
 }
@@ -159,7 +166,15 @@ TEST_CASE_METHOD(Fixture, "a frame's length field may be split between packets")
     REQUIRE(frames.size() < 400);
   }
   Stream stream = PackFrames(frames);
-  CHECK(DecodeAll(stream.packets).size() == (frames.size() - 1) * kFrame);
+  const Pcm whole = DecodeAll(stream.packets);
+  CHECK(whole.size() == (frames.size() - 1) * kFrame);
+  // The next packet may also come late.
+  const u32 end = *std::ranges::find_if(stream.frame_offsets, splits_length) / kPacketBits + 1;
+  const std::span packets(stream.packets);
+  Begin(packets.first(end * kPacketBytes));
+  const Pcm first = Drain();
+  SupplySecondBuffer(packets.subspan(end * kPacketBytes));
+  CHECK(Join({first, Drain()}) == whole);
   // Without the XMA2 mark, the headers' frame counts do not help.
   for (size_t i = 0; i < stream.packets.size(); i += kPacketBytes) stream.packets[i + 2] &= ~7;
   CHECK(DecodeAll(stream.packets).size() == (frames.size() - 1) * kFrame);

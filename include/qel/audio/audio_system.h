@@ -8,6 +8,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <memory>
 
 namespace qel::runtime {
@@ -23,10 +24,11 @@ class XmaDecoder;
 
 // The guest's render clients and the XMA decoder. Subclasses supply the output drivers.
 //
-// A client is a guest callback that mixes and submits one frame per call. Its semaphore paces it:
-// the "Audio Worker" thread takes a permit for each call, and the driver returns one for each frame
-// played, so the client stays `audio_maxqframes` frames ahead of the device. The global critical
-// region guards the client table; it is not held during a callback.
+// A client is a guest callback that mixes and submits a frame, or wakes a guest thread that does.
+// The "Audio Worker" thread calls it while fewer than `audio_maxqframes` of its frames are queued.
+// A call may bring no frame, for example in a paused game. The next one then waits until a frame
+// has come, or for about as long as a frame plays. The global critical region guards the client
+// table; it is not held during a callback.
 class AudioSystem : public system::IAudioSystem {
  public:
   static constexpr size_t kMaximumClientCount = 8;
@@ -63,16 +65,21 @@ class AudioSystem : public system::IAudioSystem {
   virtual void DestroyDriver(AudioDriver* driver) = 0;
 
  private:
+  using Clock = std::chrono::steady_clock;
   struct Client {
     AudioDriver* driver = nullptr;
     u32 callback = 0;
     u32 callback_arg = 0;
     u32 callback_arg_ptr = 0;
     bool in_use = false;
+    // When to call again if no frame comes. 0 once one has come.
+    Clock::time_point next_call;
   };
 
   void WorkerThreadMain();
-  void DispatchCallback(size_t index);
+  // Returns how long the worker may sleep.
+  std::chrono::milliseconds CallNextClient();
+  void DispatchCallback(size_t index, const Client& client);
   void StopWorker();
 
   // These require the global critical region.
@@ -89,11 +96,17 @@ class AudioSystem : public system::IAudioSystem {
   std::array<std::unique_ptr<thread::Semaphore>, kMaximumClientCount> client_semaphores_;
 
   system::object_ref<system::XHostThread> worker_thread_;
-  u64 dispatched_callbacks_ = 0;  // worker thread only
+  // Accessed only by the worker thread.
+  u64 dispatched_callbacks_ = 0;
+  // The client with the earliest turn goes first. A call puts its client's turn off by as long as
+  // it has kept the others waiting, so one that is too slow for its own sound does not silence
+  // them.
+  std::array<Clock::time_point, kMaximumClientCount> turns_;
+
   std::atomic<bool> running_ = false;
   std::atomic<bool> paused_ = false;
-  // Makes the worker look at running_ and paused_.
-  const std::unique_ptr<thread::Event> shutdown_event_ = thread::Event::CreateAutoResetEvent(false);
+  // Makes the worker look at running_, paused_ and the clients.
+  const std::unique_ptr<thread::Event> worker_event_ = thread::Event::CreateAutoResetEvent(false);
   const std::unique_ptr<thread::Event> resume_event_ = thread::Event::CreateAutoResetEvent(false);
   thread::Fence pause_fence_;
 };

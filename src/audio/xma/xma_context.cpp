@@ -124,6 +124,9 @@ void XmaContext::DecodeIntoRing(XMA_CONTEXT_DATA& data, XmaOutputRing& ring) {
       std::max<int>(data.subframe_decode_count, 1) + data.output_buffer_padding;
   if (ring.free_blocks < needed_blocks) return;
 
+  // An earlier pass's error stays visible to the guest, but must not end this one.
+  const u32 earlier_error = data.error_status;
+  data.error_status = 0;
   // A loop of frames that yield no output would never use up the free blocks.
   u32 rewinds_without_output = 0;
   do {
@@ -145,7 +148,8 @@ void XmaContext::DecodeIntoRing(XMA_CONTEXT_DATA& data, XmaOutputRing& ring) {
            data.error_status != XMA_CONTEXT_DATA::kErrorMissingInput &&
            ring.free_blocks >= needed_blocks);
 
-  if (ring.bytes.read_offset() == ring.bytes.write_offset()) data.output_buffer_valid = 0;
+  if (data.error_status == 0) data.error_status = earlier_error;
+  if (ring.IsFull()) data.output_buffer_valid = 0;
 }
 
 void XmaContext::StoreContextMerged(void* record, const XMA_CONTEXT_DATA& initial,

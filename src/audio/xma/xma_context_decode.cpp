@@ -72,7 +72,7 @@ std::optional<XmaContext::Frame> XmaContext::AssembleFrame(XMA_CONTEXT_DATA& dat
   if (!length_known || frame.size_bits > bits_in_packet) {
     const u8* next = GetNextPacket(data, next_index);
     if (!next) {
-      if (length_known) {
+      if (length_known || bits_in_packet < kFrameLengthBits) {
         data.error_status = XMA_CONTEXT_DATA::kErrorMissingInput;
       } else {
         data.SwapInputBuffer();

@@ -69,6 +69,7 @@ void XmaOutputStage::Consume(XmaOutputRing& ring, const XMA_CONTEXT_DATA& data) 
     const u32 step = std::max<u32>(data.subframe_decode_count, 1);
     const u32 count = std::min(step, end_block_ - next_block_);
     ring.bytes.Write(&staged_[next_block_ * kBlockBytes], count * kBlockBytes);
+    ring.written = true;
     ring.free_blocks -= static_cast<int>(count);
     next_block_ += count;
   } else {

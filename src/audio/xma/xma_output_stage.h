@@ -17,8 +17,12 @@ void ConvertFrame(const float* left, const float* right, size_t count, u8* out);
 struct XmaOutputRing {
   XmaOutputRing(u8* buffer, const XMA_CONTEXT_DATA& data);
 
+  // Equal offsets otherwise mean that the pass found the ring empty, and had no output for it.
+  bool IsFull() const { return written && bytes.read_offset() == bytes.write_offset(); }
+
   memory::RingBuffer bytes;
   int free_blocks = 0;  // the pass's budget; padding can take it below 0
+  bool written = false;
 };
 
 // Turns decoded frames into output blocks. As on the console, an output frame is the last 320

@@ -4,11 +4,13 @@
 #include <qel/memory/byte_order.h>
 
 #include <algorithm>
+#include <set>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 #include "codegen/analysis/binary_view.h"
+#include "codegen/analysis/stack_stores.h"
 #include "codegen/config/limits.h"
 #include "codegen/instructions/instruction_fields.h"
 #include "codegen/log.h"
@@ -61,11 +63,12 @@ std::string_view Boundary(const DecodedInstruction& insn) {
 class CodeBefore {
  public:
   // Without the function's start, the search ends where another function seems to end.
-  CodeBefore(const BinaryView& view, u32 jump_address, u32 function_start)
+  CodeBefore(const BinaryView& view, u32 jump_address, CodeRegion function)
       : view_(view),
-        is_start_known_(function_start != 0),
-        start_(is_start_known_ ? function_start
-                               : jump_address - 4 * FLAGS_backward_scan_limit_storage_()) {}
+        is_start_known_(function.start != 0),
+        start_(is_start_known_ ? function.start
+                               : jump_address - 4 * FLAGS_backward_scan_limit_storage_()),
+        end_(function.end == 0xFFFFFFFF ? jump_address + kBranchReach : function.end) {}
 
   // The last instruction before the address for which `matches` holds.
   template <typename Matches>
@@ -85,15 +88,31 @@ class CodeBefore {
     return std::nullopt;
   }
 
+  // The instruction that computed what the register holds at the address. The value may have been
+  // on the stack in between.
   std::optional<DecodedInstruction> FindSetter(u32 number, u32 address) const {
-    return FindOnPath(address,
-                      [=](const DecodedInstruction& insn) { return Changes(insn, number); });
+    auto setter = FindDirectSetter(number, address);
+    while (setter && LoadsFromStack(*setter)) {
+      const u32 origin = FindOrigin(*setter);
+      if (origin == setter->address) break;
+      // A function restores what its caller had before it returns, so not on the way to the jump.
+      setter = origin == kCaller ? FindDirectSetter(number, setter->address) : Read(origin);
+      if (setter) number = Rt(*setter);
+    }
+    return setter;
+  }
+
+  // The last branch from before the jump, or from itself, to the code between it and the address.
+  std::optional<DecodedInstruction> FindBranchPast(u32 jump, u32 address) const {
+    return Find(jump + 4, [=](const DecodedInstruction& insn) {
+      return !insn.InBranchIdSet() && insn.branch_target > jump && insn.branch_target <= address;
+    });
   }
 
   // Whether an instruction from `first` on sets the register before the address is reached.
   bool IsSetSince(u32 number, u32 first, u32 address) const {
     const auto last = FindOnPath(address, [=](const DecodedInstruction& insn) {
-      return insn.address < first || Changes(insn, number);
+      return insn.address < first || insn.sets(number);
     });
     return last && last->address >= first;
   }
@@ -131,10 +150,48 @@ class CodeBefore {
   }
 
  private:
-  static bool Changes(const DecodedInstruction& insn, u32 number) {
-    // What is loaded back from the stack belongs to the caller: the function returns there.
-    const bool is_restored = (insn.id == kLwz || insn.id == kLd) && Ra(insn) == 1;
-    return insn.sets(number) && !is_restored;
+  // Of a conditional branch. It does no harm to read on into the next function: that does not
+  // branch into this one.
+  static constexpr u32 kBranchReach = 0x8000;
+  // Stands for the instruction that set a register before the function was called.
+  static constexpr u32 kCaller = 0;
+
+  std::optional<DecodedInstruction> FindDirectSetter(u32 number, u32 address) const {
+    return FindOnPath(address, [=](const DecodedInstruction& insn) { return insn.sets(number); });
+  }
+
+  bool LoadsFromStack(const DecodedInstruction& insn) const {
+    if (insn.id != kLwz && insn.id != kLd) return false;
+    return Ra(insn) == 1 || (Ra(insn) == 31 && HasFramePointer(insn.address));
+  }
+
+  // A function whose frame changes its size, or that handles exceptions, keeps its address in r31.
+  bool HasFramePointer(u32 address) const {
+    return Find(address,
+                [](const DecodedInstruction& insn) {
+                  return (insn.id == kMr && Ra(insn) == 31 && Rt(insn) == 1) ||
+                         (insn.id == kAddi && Rt(insn) == 31 && Ra(insn) == 1);
+                })
+        .has_value();
+  }
+
+  // The address of the instruction that computed what this one loads from the stack, or the load's
+  // own if that is not clear on every path.
+  u32 FindOrigin(const DecodedInstruction& load) const {
+    std::optional<u32> origin;
+    for (const DecodedInstruction& store : FindStackStores(view_, {start_, end_}, load)) {
+      if (store.id != kStw && store.id != kStd) return load.address;
+      const auto setter = FindDirectSetter(Rt(store), store.address);
+      if (!setter && Rt(store) != Rt(load)) return load.address;
+      const u32 address = setter ? setter->address : kCaller;
+      if (address >= load.address || origin.value_or(address) != address) return load.address;
+      origin = address;
+    }
+    return origin.value_or(kCaller);
+  }
+
+  DecodedInstruction Read(u32 address) const {
+    return DecodeInstruction(address, view_.readWord(address).value_or(0));
   }
 
   // Like Find, but control does not fall through an unconditional jump: the search continues at the
@@ -148,10 +205,7 @@ class CodeBefore {
         return matches(insn) || insn.isUnconditionalJump();
       });
       if (!stop || matches(*stop)) return stop;
-      auto source = Find(stop->address + 4, [&](const DecodedInstruction& insn) {
-        return !insn.InBranchIdSet() && insn.branch_target > stop->address &&
-               insn.branch_target <= address;
-      });
+      auto source = FindBranchPast(stop->address, address);
       if (!source) {
         source = Find(stop->address + 4, [](const DecodedInstruction& insn) {
           return insn.id == kBcctr && insn.isUnconditionalJump();
@@ -165,6 +219,7 @@ class CodeBefore {
   const BinaryView& view_;
   const bool is_start_known_;
   const u32 start_;
+  const u32 end_;
 };
 
 // Follows the instructions that compute the target of a `bctr`, from the last to the first:
@@ -178,8 +233,8 @@ class CodeBefore {
 // Either operand of the load and of the `add` may hold the address, which is a constant.
 class TablePattern {
  public:
-  TablePattern(const BinaryView& view, u32 bctr_address, u32 function_start)
-      : view_(view), code_(view, bctr_address, function_start), bctr_address_(bctr_address) {}
+  TablePattern(const BinaryView& view, u32 bctr_address, CodeRegion function)
+      : view_(view), code_(view, bctr_address, function), bctr_address_(bctr_address) {}
 
   bool Find() {
     const auto move = code_.Find(bctr_address_, [](const DecodedInstruction& insn) {
@@ -278,7 +333,6 @@ class TablePattern {
     length_ = FindBounds(is_set_again ? reader.address : bctr_address_, number);
   }
 
-  bool IsSkipped(const DecodedInstruction& jump) const;
   TableLength FindBounds(u32 address, u32 index) const;
 
   const BinaryView& view_;
@@ -291,29 +345,30 @@ class TablePattern {
   TableLength length_;
 };
 
-// A default case that is too far away for a conditional branch takes a jump of its own, which the
-// branch before it skips.
-bool TablePattern::IsSkipped(const DecodedInstruction& jump) const {
-  const std::optional<u32> word = view_.readWord(jump.address - 4);
-  return word && DecodeInstruction(jump.address - 4, *word).branch_target == jump.address + 4;
-}
-
 // Looks before the address for the comparison or the mask that limits the case number.
 TableLength TablePattern::FindBounds(u32 address, u32 index) const {
   constexpr u32 kScanLimit = 64;
   constexpr u32 kNoRegister = 32;
-  const u32 limit = address - 4 * kScanLimit;
+  std::set<u32> path = {address};  // The instructions that were read.
   // The condition field whose "greater than" branches to the default case.
   std::optional<u32> default_field;
-  u32 tested_otherwise = 0;  // Fields with a branch on "less than" or "equal".
+  u32 tested_otherwise = 0;  // Fields with a branch on something else.
   TableLength length;
-  code_.Find(address, [&](const DecodedInstruction& insn) {
-    if (insn.address < limit || insn.word == 0 || insn.InBranchIdSet()) return true;
+  const auto keeps_greater_out = [&](const DecodedInstruction& branch) {
+    if (Ra(branch) % 4 != 1) return false;
+    const bool jumps_if_greater = Rt(branch) & 8;
+    return !path.contains(jumps_if_greater ? branch.branch_target.value_or(0) : branch.address + 4);
+  };
+  const auto ends_search = [&](const DecodedInstruction& insn) {
+    if (path.size() > kScanLimit || insn.word == 0 || insn.InBranchIdSet() ||
+        insn.isUnconditionalJump()) {
+      return true;
+    }
+    path.insert(insn.address);
     // The case number is loaded from another table, whose length is compared before.
     if ((insn.id == kLbzx || insn.id == kLhzx) && Rt(insn) == index) return true;
-    if (insn.isUnconditionalJump()) return !IsSkipped(insn);
     if (insn.id >= kBc && insn.id <= kBclrl) {
-      if (Ra(insn) % 4 != 1) {
+      if (!keeps_greater_out(insn)) {
         tested_otherwise |= 1u << Ra(insn) / 4;
       } else if (!default_field) {
         default_field = Ra(insn) / 4;
@@ -336,7 +391,7 @@ TableLength TablePattern::FindBounds(u32 address, u32 index) const {
                       insn.address, Ra(insn), Immediate(insn));
         return false;
       }
-      if (Ra(insn) == index) {
+      if (Ra(insn) == index && (guards_switch || !default_field)) {
         QEL_LOG_TRACE(log::codegen, "scanForBounds: MATCHED! maxEntries={}", cases);
         length = {.expected = cases, .limit = cases, .is_exact = true};
         return true;
@@ -358,7 +413,14 @@ TableLength TablePattern::FindBounds(u32 address, u32 index) const {
       index = is_copy ? Rt(insn) : kNoRegister;
     }
     return false;
-  });
+  };
+  // The comparison may be in another block, whose branch to the switch passes what is in between.
+  while (const auto stop = code_.Find(address, ends_search)) {
+    if (!stop->isUnconditionalJump() || path.size() > kScanLimit) break;
+    const auto branch = code_.FindBranchPast(stop->address, address);
+    if (!branch) break;
+    address = branch->address + (branch->isConditionalBranch() ? 4 : 0);
+  }
   if (length.expected == 0) {
     QEL_LOG_TRACE(log::codegen, "scanForBounds: no bounds found for bctr=0x{:08X}", bctr_address_);
   }
@@ -465,7 +527,7 @@ std::optional<JumpTable> FunctionScanner::detect_jump_table(u32 bctr_address,
                                                             CodeRegion function) const {
   QEL_LOG_TRACE(log::codegen, "detect_jump_table: scanning backward from bctr at 0x{:08X}",
                 bctr_address);
-  TablePattern pattern(view_, bctr_address, function.start);
+  TablePattern pattern(view_, bctr_address, function);
   if (!pattern.Find()) {
     QEL_LOG_TRACE(log::codegen, "bctr 0x{:08X}: {} - treating as vtable/indirect call",
                   bctr_address,

@@ -206,6 +206,78 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
        {0x82010100, 0x82010200, 0x82010300, 0x82010400},
        {0x82010100, 0x82010200, 0x82010300},
        {kCode, 0x82019000}},
+      {"a branch that only passes some code, and so bounds nothing",
+       {
+           0x2B030001,  // cmplwi cr6,r3,1
+           0x41990008,  // bgt cr6,8
+           0x38800000,  // li r4,0
+           0x3D808202,  // lis r12,-32254
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82010300, 0x82019000},
+       {0x82010100, 0x82010200, 0x82010300},
+       {kCode, 0x82019000}},
+      {"the table's address was on the stack, where another value was before",
+       {
+           0x3D608201,  // lis r11,-32255
+           0x91610050,  // stw r11,80(r1)
+           0x3D608202,  // lis r11,-32254
+           0x91610050,  // stw r11,80(r1)
+           0x48001001,  // bl 4096
+           0x81210050,  // lwz r9,80(r1)
+           0x5460103A,  // slwi r0,r3,2
+           0x7C09002E,  // lwzx r0,r9,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82019000},
+       {0x82010100, 0x82010200},
+       {kCode, 0x82019000}},
+      {"the same with a frame pointer, and a store of the whole register",
+       {
+           0x7C3F0B78,  // mr r31,r1
+           0x3FC08202,  // lis r30,-32254
+           0xFBDF0050,  // std r30,80(r31)
+           0x3BC00005,  // li r30,5
+           0x819F0054,  // lwz r12,84(r31)
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82019000},
+       {0x82010100, 0x82010200},
+       {kCode, 0x82019000}},
+      {"a function from one of two arrays, whose address is on the stack",
+       {
+           0x3D608202,  // lis r11,-32254
+           0x91610050,  // stw r11,80(r1)
+           0x2C040000,  // cmpwi r4,0
+           0x4182000C,  // beq 12
+           0x396B0008,  // addi r11,r11,8
+           0x91610050,  // stw r11,80(r1)
+           0x81810050,  // lwz r12,80(r1)
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82010300, 0x82010400},
+       {},
+       {kCode, 0x82019000}},
+      {"a function from an array that a callee may have chosen",
+       {
+           0x3D608202,  // lis r11,-32254
+           0x91610050,  // stw r11,80(r1)
+           0x38610050,  // addi r3,r1,80
+           0x48001001,  // bl 4096
+           0x81810050,  // lwz r12,80(r1)
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200},
+       {},
+       {kCode, 0x82019000}},
       {"in a loop: the table's address stays in a register, the case number does not",
        {
            0x38A00000,  // li r5,0
@@ -299,6 +371,27 @@ TEST_CASE("A jump table without bounds ends at the limit") {
   const std::optional<JumpTable> table = Detect(test);
   REQUIRE(table);
   CHECK(table->targets.size() == 512);
+}
+
+TEST_CASE("A comparison bounds a jump table of any length, also before another block") {
+  const Case test{.name = "",
+                  .code =
+                      {
+                          0x2B030257,  // cmplwi cr6,r3,599
+                          0x40990010,  // ble cr6,16
+                          0x48007000,  // b 28672
+                          0x38600000,  // li r3,0
+                          kBlr,
+                          0x3D808202,  // lis r12,-32254
+                          0x5460103A,  // slwi r0,r3,2
+                          0x7C0C002E,  // lwzx r0,r12,r0
+                          0x7C0903A6,  // mtctr r0
+                      },
+                  .table = std::vector<u32>(1000, 0x82010100),
+                  .function = {kCode, 0x82019000}};
+  const std::optional<JumpTable> table = Detect(test);
+  REQUIRE(table);
+  CHECK(table->targets.size() == 600);
 }
 
 }  // namespace

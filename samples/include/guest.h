@@ -19,8 +19,8 @@ typedef u32 HANDLE;
 #define GUEST_CALL(function, ...) guest_call((void*)(function), (const u64[12]){__VA_ARGS__})
 u32 guest_call(void* function, const u64* arguments);
 
-// Defines `name` as an entry point for a thread. A new thread's stack pointer is at the very end of
-// its stack, and compiled functions store above it, so each entry point needs a stack frame first.
+// Defines `name` as an entry point for a thread, with a stack frame like those of the console's own
+// compiler.
 #define GUEST_ENTRY(name, function)                         \
   __asm__(                                                  \
       ".section .text.entry,\"ax\",@progbits\n"             \

@@ -3,6 +3,7 @@
 #include <qel/thread/host_code.h>
 #include <qel/thread/mutex.h>
 #include <qel/thread/thread.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <catch2/catch_test_macros.hpp>
@@ -109,6 +110,18 @@ TEST_CASE("a thread runs while its suspend count is 0") {
   counter.AwaitProgress();
 }
 
+TEST_CASE("a thread is suspended even if the system queues no more signals") {
+  Counter counter;
+  counter.AwaitProgress();
+  rlimit limit;
+  getrlimit(RLIMIT_SIGPENDING, &limit);
+  const rlimit none{0, limit.rlim_max};
+  setrlimit(RLIMIT_SIGPENDING, &none);
+  CHECK(counter.thread->Suspend());
+  setrlimit(RLIMIT_SIGPENDING, &limit);
+  CHECK(counter.StandsStill());
+}
+
 TEST_CASE("a thread is stopped outside host code only") {
   std::atomic<bool> in_host_code = false, leave = false, back_in_guest_code = false;
   const auto thread = Thread::Create({}, [&] {
@@ -146,6 +159,21 @@ TEST_CASE("a suspended thread takes no signal from the others") {
   event->Set();
   CHECK_FALSE(HasEnded(*thread, milliseconds(1)));
   thread->Resume();
+  CHECK(HasEnded(*thread, kEndless));
+}
+
+// It may hold a lock that whoever resumes it needs.
+TEST_CASE("a thread that is suspended in host code goes on testing objects") {
+  const auto event = Event::CreateAutoResetEvent(false);
+  std::atomic<bool> started = false;
+  const auto thread = Thread::Create({}, [&] {
+    started = true;
+    while (Wait(event.get(), false, milliseconds(0)) == WaitResult::kTimeout) {
+    }
+  });
+  while (!started) MaybeYield();
+  thread->Suspend();
+  event->Set();
   CHECK(HasEnded(*thread, kEndless));
 }
 

@@ -133,6 +133,23 @@ TEST_CASE_METHOD(Fixture, "a wait that continues after a stale wake-up signals o
   });
 }
 
+TEST_CASE_METHOD(Fixture, "a queued call ends a wait even if it waits alertably itself") {
+  static u32 soon;
+  soon = New<be_u64>(u64(-10'000)).guest_address();
+  constexpr u32 kWaitingRoutine = kCode + 4;
+  REQUIRE(dispatcher.SetFunction(kWaitingRoutine, [](PPCContext& ctx, u8* base) {
+    ctx.r3.u64 = ctx.r4.u64 = 1;
+    ctx.r5.u64 = soon;
+    ppc::FindPPCFuncByName("__imp__KeDelayExecutionThread")(ctx, base);
+  }));
+  OnThread([&] {
+    REQUIRE(Call("NtCreateEvent", handle, 0, 1, 0) == 0);
+    constexpr i64 kMinute = -600'000'000;
+    Call("NtQueueApcThread", kCurrentThread, kWaitingRoutine, 0, 0, 0);
+    CHECK(Wait(*handle, kMinute, true) == status::kUserApc);
+  });
+}
+
 TEST_CASE_METHOD(Fixture, "an APC that cannot be queued is reported") {
   OnThread([&] {
     for (u32 size = 0x10000000; size >= 0x1000; size /= 2) {

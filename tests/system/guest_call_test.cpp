@@ -57,6 +57,9 @@ TEST_CASE_METHOD(Fixture,
         1 + 8 + 9 * 0x100000002 + 10 * 4);
   CHECK(Word(kStack - 0x5C) == 2);
   CHECK(Word(kStack - 0x54) == 4);
+  // The frame continues the chain.
+  CHECK(Word(kStack - 176) == kStack);
+  CHECK(Word(kStack - 8) == 0x1234);
   CHECK(state.context()->r1.u64 == kStack);
   CHECK(state.context()->lr == 0x1234);
 }

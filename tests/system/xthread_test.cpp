@@ -6,6 +6,7 @@
 #include <qel/system/xthread.h>
 #include <qel/thread/host_code.h>
 #include <qel/thread/thread.h>
+#include <qel/thread/wait.h>
 
 #include <atomic>
 #include <chrono>
@@ -19,6 +20,8 @@ namespace {
 using namespace qel;
 using namespace qel::system;
 using test::ThreadFixture;
+
+constexpr std::chrono::milliseconds kEndless(-1);
 
 std::atomic<u32> turns;
 
@@ -57,13 +60,16 @@ struct Usage {
 
 TEST_CASE_METHOD(ThreadFixture, "a thread finds its stack, its processor and its arguments") {
   static struct {
-    u32 r1, r3, r4;
+    u32 r1, r3, r4, back_chain;
     X_KTHREAD record;
     u8 untouched_stack;
   } seen;
   const u32 function = AddFunction([](PPCContext& ctx, u8* base) {
     const auto* processor = memory::GuestPtr<X_KPCR*>(base, ctx.r13.u32);
-    seen = {ctx.r1.u32, ctx.r3.u32, ctx.r4.u32,
+    seen = {ctx.r1.u32,
+            ctx.r3.u32,
+            ctx.r4.u32,
+            *memory::GuestPtr<be_u32*>(base, ctx.r1.u32),
             *memory::GuestPtr<X_KTHREAD*>(base, processor->current_thread),
             base[processor->stack_limit]};
     ctx.r3.u64 = 5;
@@ -77,7 +83,8 @@ TEST_CASE_METHOD(ThreadFixture, "a thread finds its stack, its processor and its
   CHECK(protect == 0);
   thread->Resume();
   Join(thread);
-  CHECK(seen.r1 == stack_base);
+  CHECK(seen.r1 == stack_base - 80);
+  CHECK(seen.back_chain == 0);
   CHECK(seen.r3 == 42);
   CHECK(seen.untouched_stack == 0xBE);
   CHECK(seen.record.stack_limit == stack_limit);
@@ -159,8 +166,10 @@ TEST_CASE_METHOD(ThreadFixture, "a thread runs while it was resumed as often as 
 
 TEST_CASE_METHOD(ThreadFixture, "a thread is suspended only once it has released its spin lock") {
   static X_KSPINLOCK* lock;
-  static std::atomic<bool> locked, may_release, ran_on;
-  locked = may_release = ran_on = false;
+  static std::atomic<bool> locked, may_wait, ran_on;
+  locked = may_wait = ran_on = false;
+  static const auto waiting = thread::Event::CreateAutoResetEvent(false);
+  static const auto may_release = thread::Event::CreateAutoResetEvent(false);
   lock = memory.TranslateVirtual<X_KSPINLOCK*>(memory.SystemHeapAlloc(sizeof(*lock)));
   const auto thread = Start(AddFunction([](PPCContext& ctx, u8*) {
     const auto acquire = [&] {
@@ -173,14 +182,20 @@ TEST_CASE_METHOD(ThreadFixture, "a thread is suspended only once it has released
     };
     const u32 irql = acquire();
     locked = true;
-    while (!may_release) {
+    while (!may_wait) {
+    }
+    {
+      const thread::HostCodeScope host_code;
+      thread::SignalAndWait(waiting.get(), may_release.get(), false, kEndless);
     }
     release(irql);
     ran_on = true;
   }));
   while (!locked) std::this_thread::yield();
   REQUIRE(thread->Suspend() == 0);
-  may_release = true;
+  may_wait = true;
+  thread::Wait(waiting.get(), false, kEndless);
+  may_release->Set();
   while (std::atomic_ref(reinterpret_cast<u32&>(lock->owner)) != 0) std::this_thread::yield();
   thread->Terminate(0);
   CHECK_FALSE(ran_on);

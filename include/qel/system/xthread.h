@@ -34,6 +34,9 @@ class XThread : public XObject {
  public:
   static constexpr Type kObjectType = Type::kThread;
   static constexpr u32 kMinimumStackSize = 0x4000;
+  // A stack begins with an empty frame. Its zeros end the chain of frames, and the first function
+  // may save its arguments in it.
+  static constexpr u32 kFirstFrameSize = 80;
 
   enum CreationFlag : u32 {
     kCreateSuspended = 0x01,
@@ -110,6 +113,8 @@ class XThread : public XObject {
   X_STATUS EnqueueApc(u32 normal_routine, u32 normal_context, u32 argument1, u32 argument2);
   void LockApc();
   void UnlockApc(bool queue_user_apc);
+  // Ends the thread's current or next alertable wait.
+  void WakeForApc();
   // Only on this thread. Returns whether any APC was delivered.
   bool DeliverAPCs();
   // APCs are not delivered inside a critical region.
@@ -167,7 +172,6 @@ class XThread : public XObject {
   void Deliver(u32 apc_address);
   // Disables APC queuing and empties the queues, optionally calling each APC's rundown routine.
   void RundownAPCs(bool run_routines);
-  void WakeForApc();
 
   CreationParams creation_params_;
   std::vector<object_ref<XMutant>> startup_mutants_;

@@ -18,7 +18,8 @@
 // An alertable wait that would have to block runs instead all callbacks that are queued for its
 // thread, by Thread::QueueUserCallback or by timers, and ends with kUserCallback.
 //
-// Suspended and terminated threads stop inside a wait, so hold no lock when you call one.
+// Suspended and terminated threads stop inside a wait, so hold no lock when you call one, unless
+// the time-out is 0.
 namespace qel::thread {
 
 enum class WaitResult {

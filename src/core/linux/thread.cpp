@@ -32,8 +32,11 @@ constinit std::atomic<void (*)()> exit_hook = nullptr;
 
 // Both ask a thread to look whether it is to stop. The second also breaks off what the thread waits
 // for in the operating system, since a thread that is to end needs no result.
-const int kSuspendSignal = SIGRTMIN + 5;
-const int kExitSignal = SIGRTMIN + 6;
+//
+// Real-time signals would queue up while a thread is suspended and resumed in quick succession, and
+// the system refuses them once its queue is full. Debuggers pass these two on without stopping.
+constexpr int kSuspendSignal = SIGURG;
+constexpr int kExitSignal = SIGIO;
 
 // Acknowledges the requests to stop.
 void AnswerStopRequests(ThreadObject& thread) {

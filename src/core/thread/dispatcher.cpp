@@ -57,11 +57,13 @@ struct Waiter {
   const std::span<WaitBlock> blocks;
   const bool wait_all;
   const bool is_alertable;
+  const bool is_suspendable;
   const SteadyClock::time_point deadline;
   // Set by the thread that signalled the last object missing, which also took the objects.
   std::optional<WaitOutcome> taken;
 
-  bool IsStopped() const { return thread.suspend_count > 0 || thread.exit_requested; }
+  bool IsSuspended() const { return is_suspendable && thread.suspend_count > 0; }
+  bool IsStopped() const { return IsSuspended() || thread.exit_requested; }
 
   std::optional<WaitOutcome> TryTake() { return wait_all ? TryTakeAll() : TryTakeAny(); }
 
@@ -106,11 +108,11 @@ struct Waiter {
     // A suspended thread stays, even when its time is over; one that is to end leaves for that.
     while (!outcome && !thread.exit_requested) {
       const u32 seen = thread.wakeups;
-      const bool suspended = thread.suspend_count > 0;
+      const bool suspended = IsSuspended();
       lock.Unlock();
       FutexWait(thread.wakeups, seen, suspended ? SteadyClock::time_point::max() : deadline);
       lock.Lock();
-      if (taken || thread.suspend_count == 0) outcome = Check(SteadyClock::now());
+      if (taken || !IsSuspended()) outcome = Check(SteadyClock::now());
     }
     for (WaitBlock& block : blocks) block.object->Unlink(block);
     return outcome.value_or(WaitOutcome{WaitResult::kFailed});
@@ -166,9 +168,12 @@ WaitOutcome WaitForObjects(DispatcherLock& lock, ThreadObject& thread, std::span
       timeout_ms == 0 || timeout_ms == kEndless ? SteadyClock::time_point() : SteadyClock::now();
   const auto deadline = timeout_ms == kEndless ? SteadyClock::time_point::max()
                                                : now + std::chrono::milliseconds(timeout_ms);
-  Waiter waiter{thread, blocks, wait_all, is_alertable, deadline, {}};
+  // Whoever is to resume the thread may need a lock that it holds: a guest spin lock, or any lock
+  // when it only tests.
+  const bool is_suspendable = timeout_ms != 0 && detail::host_code.spin_locks == 0;
+  Waiter waiter{thread, blocks, wait_all, is_alertable, is_suspendable, deadline, {}};
   std::optional<WaitOutcome> outcome;
-  if (thread.suspend_count == 0) outcome = waiter.Check(now);
+  if (!waiter.IsSuspended()) outcome = waiter.Check(now);
   const bool blocked = !outcome;
   if (blocked) outcome = waiter.Block(lock);
   lock.Unlock();

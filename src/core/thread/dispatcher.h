@@ -21,7 +21,7 @@
 // one and wait for another atomically, and to pass a signal on to exactly the threads that wait.
 //
 // The thread that signals an object acquires it on behalf of the first waiter that it satisfies,
-// and wakes that waiter. A suspended thread acquires nothing until it is resumed.
+// and wakes that waiter. A thread that is suspended in a wait acquires nothing until it is resumed.
 namespace qel::thread {
 
 class MutantObject;

@@ -51,9 +51,6 @@ static_assert(offsetof(X_FIBER_CONTEXT, stack_pointer) == 0x30);
 constexpr u32 kStackHeapAddress = 0x70000000;
 constexpr u32 kStackHeapEnd = 0x7F000000;
 
-// Above the first stack pointer; a called function writes there.
-constexpr u32 kFirstFrameSize = 80;
-
 memory::Memory& GuestMemory() { return *system::kernel_state()->memory(); }
 
 X_KTHREAD& CurrentThread() { return *XThread::GetCurrentThread()->guest_record<X_KTHREAD>(); }
@@ -233,11 +230,11 @@ u32 CreateFiber_entry(u32 stack_size, u32 start_address, u32 parameter) {
     return 0;
   }
   const u32 top = stack + static_cast<u32>(size);
-  memory.Zero(top - kFirstFrameSize, kFirstFrameSize);
+  memory.Zero(top - XThread::kFirstFrameSize, XThread::kFirstFrameSize);
   *record = {
       .parameter = parameter,
       .stack = {top, top, stack},
-      .stack_pointer = top - kFirstFrameSize,
+      .stack_pointer = top - XThread::kFirstFrameSize,
       .start_address = start_address,
   };
   system::kernel_state()->RegisterFiber(fiber,

@@ -43,6 +43,8 @@ X_STATUS DeliverAround(u32 alertable, const u64* timeout, Wait wait) {
   XThread* const thread = XThread::GetCurrentThread();
   if (!alertable || !thread) return wait(timeout);
   const bool delivered_before = thread->DeliverAPCs();
+  // A call that waited alertably itself has used up the wake-up that came with it.
+  if (delivered_before) thread->WakeForApc();
   const u64 start = chrono::Clock::QueryGuestSystemTime();
   u64 remaining = timeout ? *timeout : 0;
   while (true) {

@@ -21,10 +21,13 @@ namespace {
 
 using ppc::ArgTranslator;
 
-// The stack frame that the guest function believes its caller to have.
+// The stack frame that the guest function believes its caller to have. That caller's return address
+// is at its end.
 constexpr u32 kFrameSize = 176;
+constexpr u32 kReturnAddressSize = 8;
 constexpr std::size_t kMaxArguments =
-    std::size(ArgTranslator::kIntegerRegisters) + (kFrameSize - ArgTranslator::kStackArguments) / 8;
+    std::size(ArgTranslator::kIntegerRegisters) +
+    (kFrameSize - kReturnAddressSize - ArgTranslator::kStackArguments) / 8;
 
 // Easily recognised in a guest stack trace as the end of the guest's part.
 constexpr u32 kHostReturnAddress = 0xBCBCBCBC;
@@ -39,6 +42,10 @@ class GuestFrame {
         stack_pointer_(ctx_.r1.u64),
         return_address_(ctx_.lr) {
     ThreadState::Bind(state);
+    // The guest may follow its frames back to the thread's first.
+    memory::Memory& memory = *state->memory();
+    *memory.TranslateVirtual<be_u32*>(ctx_.r1.u32 - kReturnAddressSize) = u32(return_address_);
+    *memory.TranslateVirtual<be_u32*>(ctx_.r1.u32 - kFrameSize) = ctx_.r1.u32;
     ctx_.r1.u64 -= kFrameSize;
     ctx_.lr = kHostReturnAddress;
   }

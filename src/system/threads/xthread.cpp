@@ -148,8 +148,8 @@ X_STATUS XThread::Create() {
     QEL_LOG_WARN(log::sys, "Unable to allocate thread state block");
     return status::kNoMemory;
   }
-  thread_state_ =
-      std::make_unique<runtime::ThreadState>(thread_id_, stack_base_, pcr_address_, memory());
+  thread_state_ = std::make_unique<runtime::ThreadState>(thread_id_, stack_base_ - kFirstFrameSize,
+                                                         pcr_address_, memory());
   QEL_LOG_NOISY_DEBUG(log::sys, "XThread{:08X} ({:X}) Stack: {:08X}-{:08X}", handle(), thread_id_,
                       stack_limit_, stack_base_);
   InitializeControlRegion();
@@ -191,6 +191,7 @@ bool XThread::AllocateStack(u32 size) {
   stack_base_ = stack_limit_ + static_cast<u32>(usable);
   // A stack that was never cleared shows in a debugger how much of it was used.
   memory()->Fill(stack_alloc_base_, stack_alloc_size_, 0xBE);
+  memory()->Zero(stack_base_ - kFirstFrameSize, kFirstFrameSize);
   heap->Protect(stack_alloc_base_, page, 0);
   heap->Protect(stack_base_, page, 0);
   return true;

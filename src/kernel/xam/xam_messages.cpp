@@ -77,9 +77,10 @@ QEL_EXPORT(XMsgStartIORequest)
 constexpr auto& XMsgStartIORequestEx_entry = XMsgStartIORequest_entry;
 QEL_EXPORT(XMsgStartIORequestEx)
 
-// Messages complete before their export returns, so there is nothing to cancel.
+// Messages complete before their export returns, so there is nothing to cancel. A request that is
+// over may have an auto-reset event that somebody has waited for already.
 X_RESULT XMsgCancelIORequest_entry(OverlappedPtr overlapped, u32 wait) {
-  if (!overlapped || !wait) return error::kSuccess;
+  if (!overlapped || !wait || LoadResult(overlapped) != error::kIoPending) return error::kSuccess;
   if (auto event = LookupObject<XEvent>(overlapped->event)) {
     XObject::WaitFor(std::move(event), 0, 0, /*alertable=*/true, nullptr);
   }

@@ -52,6 +52,7 @@ TEST_CASE_METHOD(XamFixture, "a look at a request returns at once and leaves its
   CHECK(Run("XamGetOverlappedResult", request, length, 0) == 5);
   CHECK(*length == 7);
   CHECK(Run("NtWaitForSingleObjectEx", *event, 1, 0, New<be_u64>()) == 0);
+  CHECK(Run("XMsgCancelIORequest", request, 1) == 0);
 }
 
 TEST_CASE_METHOD(XamFixture, "a title completes a request, and cancelling it then does not block") {

@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# play_output_test.sh: scripts/play shows a game's line at once, and Ctrl+C ends only the game, not what passes on its
-# last lines.
+# play_output_test.sh: scripts/play shows a game's line at once, Ctrl+C ends only the game, not what passes on its last
+# lines, and a full disk shows in the exit value.
 set -euxo pipefail
 scripts=$(realpath -m "$0/../../../scripts")
 folder=$QEL_BUILD/tests/samples/play_output
@@ -24,3 +24,6 @@ read -r line <&3
 [ "$line" = waits ]
 kill -INT -- -$play
 wait $play
+
+# sed's exit value after a failed write.
+"$scripts/play" "$QEL_BUILD/guest/hello.xex" >/dev/full || [ $? = 4 ]

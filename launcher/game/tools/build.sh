@@ -7,9 +7,10 @@ cd "$root/port"
 preset=linux-amd64-relwithdebinfo
 build=out/build/$preset
 
-# A build with a pack uses the same folder. Its cache names other tools, and so does that of a repository that has moved.
-if [ -e "$build/launcher-pack.txt" ] || ! grep -qsxF "QELSDK_DIR:PATH=$root/sdk" "$build/CMakeCache.txt" ||
-  ! grep -qsxF "QEL_DEPS:PATH=$QEL_DEPS" "$build/CMakeCache.txt"; then
+noted() { sed -n "s/^$1:PATH=//p" "$build/CMakeCache.txt" 2>/dev/null; }
+# A build with a pack uses the same folder. Its cache names other tools, and so does that of a repository that has moved
+# or whose libraries have.
+if [[ -e $build/launcher-pack.txt || ! $(noted QELSDK_DIR) -ef $root/sdk || ! $(noted QEL_DEPS) -ef $QEL_DEPS ]]; then
   rm -rf "$build"/{launcher-pack.txt,CMakeCache.txt,CMakeFiles}
 fi
 cmake --preset $preset -DCMAKE_C_COMPILER=clang -DCMAKE_CXX_COMPILER=clang++ -DQELSDK_DIR="$root/sdk"

@@ -2,6 +2,7 @@
 
 #include "graphics/command_processor.h"
 #include "graphics/flags.h"
+#include "graphics/graphics_system.h"
 #include "graphics/util/guest_memory.h"
 
 namespace qel::graphics {
@@ -28,6 +29,7 @@ void SetComponent(reg::DC_LUT_30_COLOR& entry, u32 component, u32 level) {
 }  // namespace
 
 u32 CommandProcessor::ReadRegister(u32 index) const {
+  if (const auto value = GraphicsSystem::ReadDisplayRegister(index)) return *value;
   if (index < RegisterFile::kRegisterCount) return (*register_file_)[index];
   const auto found = extended_registers_.find(index);
   return found == extended_registers_.end() ? 0 : found->second;

@@ -41,6 +41,12 @@ bool Compare(WaitInfo::Function function, u32 value, u32 reference) {
   }
 }
 
+// The registers that a display changes while it scans out a picture. Ours do not change.
+bool FollowsScanOut(u32 index) {
+  return (index >= reg::kD1CRTC_STATUS && index <= reg::kD1CRTC_STATUS_HV_COUNT) ||
+         (index >= reg::kD1MODE_V_COUNTER && index <= reg::kD1MODE_VBLANK_VLINE_STATUS);
+}
+
 }  // namespace
 
 u32 CommandProcessor::Poll(WaitInfo info, u32 address) const {
@@ -89,9 +95,12 @@ bool CommandProcessor::ExecuteWaitRegMem(Reader& reader, Header header) {
   }
 
   const auto start = Clock::now();
+  const u32 start_counter = counter();
   while (true) {
     if (!info.poll_memory && address == reg::kCOHER_STATUS_HOST) MakeCoherent();
     if (Compare(info.function, Poll(info, address) & mask, reference)) break;
+    // By the next vblank, the console's display has been in each of its states.
+    if (!info.poll_memory && FollowsScanOut(address) && counter() != start_counter) break;
     if (!worker_running_) return false;
     BackOff(wait, start);
   }

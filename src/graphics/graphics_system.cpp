@@ -120,13 +120,8 @@ bool GraphicsSystem::MapRegisterWindow() {
       });
 }
 
-u32 GraphicsSystem::ReadRegister(u32 address) {
-  const u32 index = RegisterIndex(address);
+std::optional<u32> GraphicsSystem::ReadDisplayRegister(u32 index) {
   switch (index) {
-    case kEdramTimingRegister:
-      return 0x08100748;
-    case reg::kRB_BC_CONTROL:
-      return 0x0000200E;
     // The display always reports that it is in the vblank, below its last line.
     case reg::kD1MODE_V_COUNTER:
       return QueryDisplaySize().second;
@@ -136,7 +131,16 @@ u32 GraphicsSystem::ReadRegister(u32 address) {
       const auto [width, height] = QueryDisplaySize();
       return width << 16 | height;
     }
+    default:
+      return std::nullopt;
   }
+}
+
+u32 GraphicsSystem::ReadRegister(u32 address) {
+  const u32 index = RegisterIndex(address);
+  if (index == kEdramTimingRegister) return 0x08100748;
+  if (index == reg::kRB_BC_CONTROL) return 0x0000200E;
+  if (const auto value = ReadDisplayRegister(index)) return *value;
   if (!RegisterFile::GetRegisterInfo(index)) {
     QEL_LOG_DEBUG(log::gpu, "GPU: Read from unknown register ({:04X})", index);
   }

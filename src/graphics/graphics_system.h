@@ -6,6 +6,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "graphics/register_file.h"
@@ -59,6 +60,9 @@ class GraphicsSystem : public system::IGraphicsSystem {
   // the command stream's register writes.
   u32 ReadRegister(u32 address);
   void WriteRegister(u32 address, u32 value);
+
+  // What the guest's CPU and its packets read from a register that the display computes.
+  static std::optional<u32> ReadDisplayRegister(u32 index);
 
   // Runs the guest's callback on the calling kernel thread as guest CPU `cpu`; -1 means CPU 2.
   void DispatchInterruptCallback(InterruptSource source, i32 cpu);

@@ -6,6 +6,7 @@
 #include <qel/thread/mutex.h>
 
 #include <algorithm>
+#include <cstring>
 
 namespace qel::graphics {
 
@@ -25,7 +26,8 @@ SharedMemory::SharedMemory(memory::Memory& memory)
 SharedMemory::~SharedMemory() { ShutdownTracking(); }
 
 void SharedMemory::InitializeTracking() {
-  valid_pages_ = gpu_written_pages_ = BitVector(kBufferSize >> page_size_log2_);
+  valid_pages_ = gpu_written_pages_ = shared_pages_ = old_shared_pages_ =
+      BitVector(kBufferSize >> page_size_log2_);
   invalidation_callback_handle_ = memory_.RegisterPhysicalMemoryInvalidationCallback(
       [](void* self, u32 start, u32 length, bool exact_range) {
         return static_cast<SharedMemory*>(self)->OnPhysicalMemoryInvalidated(start, length,
@@ -112,6 +114,12 @@ void SharedMemory::RangeWrittenByGpu(u32 start, u32 length) {
   MarkRangeValid(start, length, true);
 }
 
+bool SharedMemory::IsAccessible(u32 page) const {
+  u32 protect;
+  return memory_.GetPhysicalHeap()->QueryProtect(page << page_size_log2_, &protect) &&
+         protect & (memory::kMemoryProtectRead | memory::kMemoryProtectWrite);
+}
+
 void SharedMemory::MarkRangeValid(u32 start, u32 length, bool written_by_gpu) {
   if (IsOutsideOrEmpty(start, length)) return;
   const PageRange pages = PagesOf(start, length);
@@ -119,11 +127,7 @@ void SharedMemory::MarkRangeValid(u32 start, u32 length, bool written_by_gpu) {
   // A page that the guest has not mapped cannot be watched, so it must not count as valid.
   inaccessible_pages_.clear();
   for (u32 page = pages.first; written_by_gpu && page < pages.end; ++page) {
-    u32 protect;
-    if (!memory_.GetPhysicalHeap()->QueryProtect(page << page_size_log2_, &protect) ||
-        !(protect & (memory::kMemoryProtectRead | memory::kMemoryProtectWrite))) {
-      inaccessible_pages_.push_back(page);
-    }
+    if (!IsAccessible(page)) inaccessible_pages_.push_back(page);
   }
 
   // The lock also covers the watch: a write that faults in between must not leave a page valid and
@@ -165,10 +169,108 @@ std::pair<u32, u32> SharedMemory::OnPhysicalMemoryInvalidated(u32 start, u32 len
   const auto lock = global_critical_region::Acquire();
   PageRange pages = PagesOf(start, length);
   if (!exact_range) pages = WidenInvalidation(pages);
+  SaveExportedPages(pages);
+  for (u32 page = pages.first; (page = gpu_written_pages_.Find(page, pages.end, true)) < pages.end;
+       ++page) {
+    shared_pages_.Fill(page, page + 1, true);
+  }
   valid_pages_.Fill(pages.first, pages.end, false);
   gpu_written_pages_.Fill(pages.first, pages.end, false);
+  // Guest memory does not have the export yet, so uploading these would undo it.
+  for (u32 page = pages.first; page < pages.end && !overwritten_pages_.empty(); ++page) {
+    const auto overwritten = overwritten_pages_.find(page);
+    if (overwritten == overwritten_pages_.end() || overwritten->second.empty()) continue;
+    valid_pages_.Fill(page, page + 1, true);
+    gpu_written_pages_.Fill(page, page + 1, true);
+  }
   FireWatches(lock, pages, false);
   return {pages.first << page_size_log2_, (pages.end - pages.first) << page_size_log2_};
+}
+
+void SharedMemory::BeginExport(u32 start, u32 length) {
+  if (IsOutsideOrEmpty(start, length)) return;
+  const auto lock = global_critical_region::Acquire();
+  exports_.push_back(PagesOf(start, length));
+}
+
+bool SharedMemory::IsWrittenByBoth(u32 start, u32 length) const {
+  if (IsOutsideOrEmpty(start, length)) return false;
+  const PageRange pages = PagesOf(start, length);
+  const auto lock = global_critical_region::Acquire();
+  return shared_pages_.Find(pages.first, pages.end, true) < pages.end ||
+         old_shared_pages_.Find(pages.first, pages.end, true) < pages.end;
+}
+
+void SharedMemory::ForgetOldCpuWrites() {
+  const auto lock = global_critical_region::Acquire();
+  std::swap(shared_pages_, old_shared_pages_);
+  shared_pages_.Clear();
+}
+
+// Call this before the CPU writes there.
+void SharedMemory::SaveExportedPages(PageRange written) {
+  for (const PageRange& pages : exports_) {
+    const u32 end = std::min(pages.end, written.end);
+    for (u32 page = std::max(pages.first, written.first); page < end; ++page) {
+      // An invalid page has yet to be uploaded for the export, which will see this write.
+      if (!valid_pages_.Test(page)) continue;
+      const auto [saved, is_new] = overwritten_pages_.try_emplace(page);
+      const u32* const contents = memory_.TranslatePhysical<u32*>(page << page_size_log2_);
+      if (!IsAccessible(page)) {
+        saved->second.clear();
+      } else if (is_new) {
+        saved->second.assign(contents, contents + (1u << page_size_log2_) / sizeof(u32));
+      }
+      has_overwritten_exports_ = true;
+    }
+  }
+}
+
+void SharedMemory::EndExport(u32 start, u32 length, const u8* data) {
+  if (IsOutsideOrEmpty(start, length)) return;
+  const PageRange pages = PagesOf(start, length);
+  for (u32 page = pages.first; data && page < pages.end; ++page) {
+    const u32 address = std::max(start, page << page_size_log2_);
+    const u32 end = std::min(start + length, (page + 1) << page_size_log2_);
+    WriteExportedBytes(address, data + (address - start), end - address);
+  }
+
+  const auto lock = global_critical_region::Acquire();
+  exports_.erase(std::ranges::find(exports_, pages));
+  const size_t ended = std::erase_if(overwritten_pages_, [this](const auto& entry) {
+    const u32 page = entry.first;
+    const auto contains_page = [page](PageRange other) {
+      return page >= other.first && page < other.end;
+    };
+    if (std::ranges::any_of(exports_, contains_page)) return false;
+    valid_pages_.Fill(page, page + 1, false);
+    gpu_written_pages_.Fill(page, page + 1, false);
+    return true;
+  });
+  has_overwritten_exports_ = !overwritten_pages_.empty();
+  if (ended) FireWatches(lock, pages, false);
+}
+
+// The bytes are within one page. The physical view is never write-protected.
+void SharedMemory::WriteExportedBytes(u32 address, const u8* data, u32 length) {
+  u32* const guest = memory_.TranslatePhysical<u32*>(address);
+  // The CPU's first write to a page of an export faults, and then waits for this lock.
+  const auto lock = global_critical_region::Acquire();
+  const auto overwritten = overwritten_pages_.find(address >> page_size_log2_);
+  if (overwritten == overwritten_pages_.end()) {
+    std::memcpy(guest, data, length);
+    return;
+  }
+  if (overwritten->second.empty()) return;
+  // The CPU has written the words that differ from the saved ones, and may be writing more of them.
+  u32* const saved = &overwritten->second[(address & ((1u << page_size_log2_) - 1)) / sizeof(u32)];
+  for (u32 i = 0; i * sizeof(u32) < length; ++i) {
+    u32 expected = saved[i];
+    u32 exported = expected;
+    std::memcpy(&exported, data + i * sizeof(u32),
+                std::min<u32>(length - i * sizeof(u32), sizeof(u32)));
+    if (std::atomic_ref(guest[i]).compare_exchange_strong(expected, exported)) saved[i] = exported;
+  }
 }
 
 bool SharedMemory::RequestRange(u32 start, u32 length) {

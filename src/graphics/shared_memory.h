@@ -2,9 +2,11 @@
 
 #include <qel/graphics/xenos.h>
 
+#include <atomic>
 #include <list>
 #include <mutex>
 #include <span>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -63,6 +65,20 @@ class SharedMemory {
   // Fires the range's watches and marks it as valid and written by the GPU.
   void RangeWrittenByGpu(u32 start, u32 length);
 
+  // Bracket a memory export that is read back: from before the range is requested for it until its
+  // data can be written to guest memory. Words that the CPU writes in between are newer than the
+  // export. They stay in guest memory, and the GPU sees them once the export has ended. Exports of
+  // the same memory must end in the order in which they began, and start at a multiple of 4.
+  void BeginExport(u32 start, u32 length);
+  // Null data means that nothing was exported.
+  void EndExport(u32 start, u32 length, const u8* data);
+  // Whether the CPU has written to the pages of an export that has not ended.
+  bool HasOverwrittenExports() const { return has_overwritten_exports_; }
+  // Whether the CPU has written over what the GPU wrote to the range's pages, since the last but
+  // one call of ForgetOldCpuWrites.
+  bool IsWrittenByBoth(u32 start, u32 length) const;
+  void ForgetOldCpuWrites();
+
   // Neither fires a watch.
   void InvalidateAllPages();
   void RefreshValidPagesFromGpuWritten();
@@ -92,6 +108,8 @@ class SharedMemory {
   struct PageRange {
     u32 first;
     u32 end;
+
+    bool operator==(const PageRange&) const = default;
   };
   struct GlobalWatch {
     GlobalWatchCallback callback;  // null once unregistered
@@ -99,10 +117,13 @@ class SharedMemory {
   };
 
   PageRange PagesOf(u32 start, u32 length) const;
+  bool IsAccessible(u32 page) const;
   PageRange WidenInvalidation(PageRange pages) const;
   void FireWatches(const GlobalLock& lock, PageRange pages, bool invalidated_by_gpu);
   bool MergeRequests(std::span<const std::pair<u32, u32>> ranges);
   void FindStalePages();
+  void SaveExportedPages(PageRange written);
+  void WriteExportedBytes(u32 address, const u8* data, u32 length);
   bool EnsureHostGpuMemoryAllocated(u32 start, u32 length);
   void PlotSparseUsage() const;
 
@@ -122,6 +143,13 @@ class SharedMemory {
   // Guarded by the global critical region.
   BitVector valid_pages_;
   BitVector gpu_written_pages_;
+  // Those that the CPU has then written to, since the last ForgetOldCpuWrites and before it.
+  BitVector shared_pages_;
+  BitVector old_shared_pages_;
+  std::vector<PageRange> exports_;  // those that have not ended
+  // The contents of their pages before the CPU wrote there; empty if the guest has freed the page.
+  std::unordered_map<u32, std::vector<u32>> overwritten_pages_;
+  std::atomic<bool> has_overwritten_exports_{false};
   std::list<GlobalWatch> global_watches_;
   u32 firing_depth_ = 0;
   RangeWatches range_watches_;

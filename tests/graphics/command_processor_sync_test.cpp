@@ -1,3 +1,5 @@
+#include <qel/system/mmio_handler.h>
+
 #include <catch2/generators/catch_generators.hpp>
 
 #include "graphics/recording_fixture.h"
@@ -48,6 +50,28 @@ TEST_CASE_METHOD(RecordingFixture, "a wait holds the stream until the guest writ
   Write32(0x1000, 0x701);
   WaitUntilIdle();
   CHECK(Read32(0x2000) == 2);
+}
+
+TEST_CASE_METHOD(RecordingFixture, "a wait for the display ends, whatever it waits for") {
+  // As the guest's interrupt handler does.
+  memory().mmio_handler()->CheckStore(
+      GraphicsSystem::kRegisterWindowBase + 4 * reg::kD1MODE_VBLANK_VLINE_STATUS, 0x10);
+  Run("packet RegToMem 0x194C 0x1002\npacket RegToMem 0x1951 0x1006");
+  CHECK((Read32(0x1000) == 720 && Read32(0x1004) == 1));
+
+  using enum pm4::WaitInfo::Function;
+  const struct {
+    pm4::WaitInfo::Function function;
+    u32 index, reference;
+  } kWaits[] = {{kEqual, reg::kD1MODE_VBLANK_VLINE_STATUS, 1},
+                {kEqual, reg::kD1MODE_VBLANK_VLINE_STATUS, 0},
+                {kGreaterEqual, reg::kD1MODE_V_COUNTER, 720},
+                {kLess, reg::kD1MODE_V_COUNTER, 10},
+                {kNotEqual, reg::kD1CRTC_STATUS, 0}};
+  const u32 interval = GENERATE(0, 0x100);
+  for (const auto& [function, index, reference] : kWaits) {
+    Run(fmt::format("packet WaitRegMem {} {} {} 0xFFF {}", +function, index, reference, interval));
+  }
 }
 
 TEST_CASE_METHOD(RecordingFixture, "shutdown abandons a wait, however long its interval") {

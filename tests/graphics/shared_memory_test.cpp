@@ -76,6 +76,70 @@ TEST_CASE_METHOD(SharedMemoryFixture,
 }
 
 TEST_CASE_METHOD(SharedMemoryFixture,
+                 "what the CPU writes during an export is newer, and reaches the GPU after it") {
+  constexpr u32 kAddress = 0x3000000;
+  const Ranges pages = {{kAddress, 2 * kPage}};
+  const auto export_memory = [&](u32 start, u32 length) {
+    shared.BeginExport(start, length);
+    REQUIRE(shared.RequestRange(start, length));
+    shared.RangeWrittenByGpu(start, length);
+    shared.uploads.clear();
+  };
+  const auto deliver = [&](u32 start, u32 length, u8 value) {
+    shared.EndExport(start, length, std::vector(length, value).data());
+  };
+  Write32(kAddress, 1);
+  export_memory(kAddress, 2 * kPage);
+  export_memory(kAddress + 8, 6);
+  CHECK_FALSE(shared.HasOverwrittenExports());
+  Write32(kAddress + 4, 4);
+  Write32(kAddress + 8, 8);
+  Write32(kAddress + 2 * kPage, 1);
+  CHECK(shared.HasOverwrittenExports());
+  CHECK(Request(pages).empty());
+
+  deliver(kAddress, 2 * kPage, 0x11);
+  CHECK(Request(pages).empty());
+  deliver(kAddress + 8, 6, 0x22);
+  const u32 expected[] = {0x11111111, 4, 8, 0x22221111};
+  for (u32 i = 0; i < std::size(expected); ++i) CHECK(Read32(kAddress + 4 * i) == expected[i]);
+  CHECK(Read32(kAddress + kPage) == 0x11111111);
+  CHECK_FALSE(shared.HasOverwrittenExports());
+  CHECK(Request(pages) == Ranges{{kAddress / kPage, 1}});
+  export_memory(kAddress, 4);
+  shared.EndExport(kAddress, 4, nullptr);
+  CHECK(Read32(kAddress) == 0x11111111);
+
+  shared.ForgetOldCpuWrites();
+  CHECK(shared.IsWrittenByBoth(kAddress, 4));
+  CHECK_FALSE(shared.IsWrittenByBoth(kAddress + kPage, 2 * kPage));
+  shared.ForgetOldCpuWrites();
+  CHECK_FALSE(shared.IsWrittenByBoth(kAddress, 4));
+}
+
+TEST_CASE_METHOD(SharedMemoryFixture, "an export does not reach memory that the guest has freed") {
+  constexpr u32 kAddress = 0xA2000000;
+  const Ranges page = {{0x02000000, kPage}};
+  memory::BaseHeap& heap = *memory().LookupHeap(kAddress);
+  const auto allocate = [&] {
+    REQUIRE(heap.AllocFixed(kAddress, 0x10000, 0,
+                            memory::kMemoryAllocationReserve | memory::kMemoryAllocationCommit,
+                            memory::kMemoryProtectRead | memory::kMemoryProtectWrite));
+  };
+  allocate();
+  Write32(0x02000000, 0);
+  shared.BeginExport(0x02000000, kPage);
+  Request(page);
+  shared.RangeWrittenByGpu(0x02000000, kPage);
+  REQUIRE(heap.Release(kAddress));
+  allocate();
+  Write32(0x02000000, 0);
+  CHECK(Request(page) == Ranges{{0x2000, 1}});
+  shared.EndExport(0x02000000, kPage, std::vector<u8>(kPage, 0x11).data());
+  CHECK(Read32(0x02000000) == 0);
+}
+
+TEST_CASE_METHOD(SharedMemoryFixture,
                  "what the GPU writes to unmapped memory does not count as valid") {
   REQUIRE(memory().LookupHeap(0xA2000000)->Protect(0xA2000000, 0x10000, 0));
   shared.RangeWrittenByGpu(0x02000000 - kPage, 2 * kPage);

@@ -171,10 +171,11 @@ class D3D12CommandProcessor final : public CommandProcessor {
   void UpdateFixedFunctionState(const GuestDraw& draw, const draw_util::ViewportInfo& viewport);
   void UpdateSystemConstants(const GuestDraw& draw, const draw_util::ViewportInfo& viewport);
   bool UpdateBindings(const GuestDraw& draw);
-  bool RequestMemExportRanges(const GuestDraw& draw);
+  void FindMemExportRanges(const GuestDraw& draw);
+  bool RequestMemExportRanges();
   bool BindIndexBuffer(GuestDraw& draw);
   bool RecordDraw(GuestDraw& draw);
-  void FinishMemExport();
+  bool RecordMemExport(GuestDraw& draw);
 
   mutable std::mutex title_mutex_;
   std::string title_ = "Direct3D 12";

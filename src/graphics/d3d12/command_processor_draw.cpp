@@ -137,12 +137,10 @@ bool D3D12CommandProcessor::IssueDraw(PrimitiveType primitive_type, u32 index_co
   UpdateFixedFunctionState(draw, viewport);
   UpdateSystemConstants(draw, viewport);
   if (!UpdateBindings(draw) ||
-      !vertex_buffers_->Request(draw.vertex_shader->vertex_fetch_constants_used()) ||
-      !RequestMemExportRanges(draw) || !RecordDraw(draw)) {
+      !vertex_buffers_->Request(draw.vertex_shader->vertex_fetch_constants_used())) {
     return false;
   }
-  if (draw.exports_memory) FinishMemExport();
-  return true;
+  return draw.exports_memory ? RecordMemExport(draw) : RecordDraw(draw);
 }
 
 std::optional<bool> D3D12CommandProcessor::SelectShaders(GuestDraw& draw) {
@@ -298,13 +296,15 @@ bool D3D12CommandProcessor::UpdateBindings(const GuestDraw& draw) {
          resource_bindings_->Update(shaders, layout, draw.exports_memory, state_);
 }
 
-bool D3D12CommandProcessor::RequestMemExportRanges(const GuestDraw& draw) {
+void D3D12CommandProcessor::FindMemExportRanges(const GuestDraw& draw) {
   memexport_ranges_.clear();
-  if (!draw.exports_memory) return true;
   for (const Shader* shader : {draw.vertex_shader, draw.pixel_shader}) {
     if (ExportsMemory(shader))
       draw_util::AddMemExportRanges(*register_file_, *shader, memexport_ranges_);
   }
+}
+
+bool D3D12CommandProcessor::RequestMemExportRanges() {
   for (const auto& [address_dwords, size] : memexport_ranges_) {
     if (!shared_memory_->RequestRange(address_dwords * 4, size)) {
       QEL_LOG_ERROR(log::gpu,
@@ -395,14 +395,21 @@ bool D3D12CommandProcessor::RecordDraw(GuestDraw& draw) {
   return true;
 }
 
-void D3D12CommandProcessor::FinishMemExport() {
-  shared_memory_->MarkUAVWritesCommitNeeded();
-  if (memexport_ranges_.empty()) shared_memory_->RangeWrittenByGpu(0, SharedMemory::kBufferSize);
-  for (const auto& [address_dwords, size] : memexport_ranges_)
-    shared_memory_->RangeWrittenByGpu(address_dwords * 4, size);
-  if (ResolveBackendFlagOverride(FLAGS_d3d12_readback_memexport_storage_())) {
-    readback_->ReadMemExport(memexport_ranges_, FLAGS_readback_memexport_fast_storage_());
+bool D3D12CommandProcessor::RecordMemExport(GuestDraw& draw) {
+  FindMemExportRanges(draw);
+  const bool read_back = ResolveBackendFlagOverride(FLAGS_d3d12_readback_memexport_storage_());
+  if (read_back) readback_->BeginMemExport(memexport_ranges_);
+  const bool recorded = RequestMemExportRanges() && RecordDraw(draw);
+  if (recorded) {
+    shared_memory_->MarkUAVWritesCommitNeeded();
+    if (memexport_ranges_.empty()) shared_memory_->RangeWrittenByGpu(0, SharedMemory::kBufferSize);
+    for (const auto& [address_dwords, size] : memexport_ranges_)
+      shared_memory_->RangeWrittenByGpu(address_dwords * 4, size);
   }
+  if (read_back) {
+    readback_->EndMemExport(memexport_ranges_, recorded, FLAGS_readback_memexport_fast_storage_());
+  }
+  return recorded;
 }
 
 }  // namespace qel::graphics::d3d12

@@ -29,6 +29,7 @@ u64 D3D12CommandProcessor::completed_frame() const { return submissions_->comple
 
 bool D3D12CommandProcessor::BeginSubmission(bool is_guest_command) {
   if (device_removed_) return false;
+  if (is_guest_command) readback_->FinishOverwrittenMemExports();
   const bool opening_frame = is_guest_command && !frame_open_;
   if (submission_open_ && !opening_frame) return true;
   if (!CheckDeviceRemoval()) return false;

@@ -23,6 +23,9 @@ namespace util = ui::d3d12::util;
 constexpr u64 kMiB = 1 << 20;
 constexpr std::size_t kMaxCacheEntries = 256;
 constexpr u64 kMaxIdleFrames = 60;
+// For how long a CPU that has written to exported memory is expected to do so again. It may compute
+// what it writes from what it reads there, so it must not read late data.
+constexpr u64 kSharedFrames = 60;
 
 // The downscale shader handles 1024 pixels in each thread group. The last group may be partial: the
 // tiles of 8-bit and 16-bit textures are interleaved, so their extent is no multiple of a tile.
@@ -38,6 +41,12 @@ enum DownscaleParameter : u32 { kDownscaleConstants, kDownscaleSource, kDownscal
 // Coarse steps, but small ones for the many small resolves.
 u64 BufferSizeFor(u64 length) {
   return round_up(length, length < kMiB ? kMiB / 4 : length < 4 * kMiB ? kMiB : 16 * kMiB);
+}
+
+u64 GetTotalSize(std::span<const draw_util::MemExportRange> ranges) {
+  u64 size = 0;
+  for (const draw_util::MemExportRange& range : ranges) size += range.size_bytes;
+  return size;
 }
 
 }  // namespace
@@ -57,6 +66,9 @@ Readback::Readback(D3D12CommandProcessor& command_processor, const memory::Memor
 }
 
 void Readback::BeginFrame() {
+  DeliverMemExports();
+  if (command_processor_.current_frame() % kSharedFrames == 0)
+    command_processor_.shared_memory().ForgetOldCpuWrites();
   TrimReadbackBufferCache(resolves_);
   TrimReadbackBufferCache(memexports_);
 }
@@ -83,6 +95,7 @@ void Readback::ReadResolve(const draw_util::ResolveInfo& resolve, ReadbackResolv
   const Slot& previous = entry.slots[entry.next_slot ^ 1];
   if (mode == ReadbackResolveMode::kFull || !IsComplete(previous)) {
     if (!command_processor_.AwaitAllSubmissions()) return;
+    DeliverMemExports();  // They are older.
     WriteRectangle(current, resolve);
   } else if (mode == ReadbackResolveMode::kFast) {
     WriteRectangle(previous, resolve);
@@ -90,34 +103,52 @@ void Readback::ReadResolve(const draw_util::ResolveInfo& resolve, ReadbackResolv
   entry.next_slot ^= 1;
 }
 
-void Readback::ReadMemExport(Ranges ranges, bool allow_previous_data) {
-  u64 total = 0;
-  for (const draw_util::MemExportRange& range : ranges) total += range.size_bytes;
-  if (!total || total > UINT32_MAX) return;
-  if (!allow_previous_data || !ReadbackMemExportFast(ranges, total))
-    ReadbackMemExport(ranges, total);
+void Readback::BeginMemExport(Ranges ranges) {
+  for (const auto& [address_dwords, size] : ranges)
+    command_processor_.shared_memory().BeginExport(address_dwords * 4, size);
 }
 
-void Readback::ReadbackMemExport(Ranges ranges, u32 total) {
-  if (!EnsureBuffer(synchronous_, round_up(total, 16 * kMiB))) return;
-  CopyFromSharedMemory(synchronous_, ranges);
-  if (command_processor_.AwaitAllSubmissions()) WriteGuestMemory(synchronous_, ranges);
-}
-
-bool Readback::ReadbackMemExportFast(Ranges ranges, u32 total) {
+void Readback::EndMemExport(Ranges ranges, bool recorded, bool allow_delay) {
+  if (ranges.empty()) return;
+  const u64 total = GetTotalSize(ranges);
   Entry& entry = UseEntry(memexports_, ranges.front().base_address_dwords, total);
   Slot& current = entry.slots[entry.next_slot];
-  if (!EnsureBuffer(current, BufferSizeFor(total))) return false;
+  if (!recorded || !EnsureBuffer(current, BufferSizeFor(total))) {
+    for (const auto& [address_dwords, size] : ranges)
+      command_processor_.shared_memory().EndExport(address_dwords * 4, size, nullptr);
+    return;
+  }
   CopyFromSharedMemory(current, ranges);
+  for (u64 offset = 0; const draw_util::MemExportRange& range : ranges) {
+    pending_exports_.push_back({range, current, offset});
+    offset += range.size_bytes;
+  }
   entry.next_slot ^= 1;
 
   command_processor_.CheckSubmissionFence(0);
-  if (const Slot& previous = entry.slots[entry.next_slot]; IsComplete(previous)) {
-    WriteGuestMemory(previous, ranges);
-  } else if (command_processor_.AwaitAllSubmissions()) {
-    WriteGuestMemory(current, ranges);
+  const auto is_shared = [this](const draw_util::MemExportRange& range) {
+    return command_processor_.shared_memory().IsWrittenByBoth(range.base_address_dwords * 4,
+                                                              range.size_bytes);
+  };
+  const bool delay = allow_delay && IsComplete(entry.slots[entry.next_slot]) &&
+                     std::ranges::none_of(ranges, is_shared);
+  if (!delay) command_processor_.AwaitAllSubmissions();
+  DeliverMemExports();
+}
+
+void Readback::FinishOverwrittenMemExports() {
+  if (!command_processor_.shared_memory().HasOverwrittenExports()) return;
+  command_processor_.AwaitAllSubmissions();
+  DeliverMemExports();
+}
+
+void Readback::DeliverMemExports() {
+  while (!pending_exports_.empty() && IsComplete(pending_exports_.front().slot)) {
+    const auto& [range, slot, offset] = pending_exports_.front();
+    command_processor_.shared_memory().EndExport(range.base_address_dwords * 4, range.size_bytes,
+                                                 slot.mapping + offset);
+    pending_exports_.pop_front();
   }
-  return true;
 }
 
 Readback::Entry& Readback::UseEntry(Cache& cache, u32 address, u32 length) {
@@ -230,16 +261,6 @@ bool Readback::CopyFromScaledMemory(Slot& slot, u32 address, u32 length, u32 pix
                                            D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
   slot.copy_submission = command_processor_.current_submission();
   return true;
-}
-
-void Readback::WriteGuestMemory(const Slot& slot, Ranges ranges) const {
-  const u8* source = slot.mapping;
-  for (const auto& [address_dwords, size] : ranges) {
-    // The physical view is never write-protected, so this does not invalidate the GPU's copy.
-    if (u8* dest = TranslatePhysicalRange<u8>(memory_, address_dwords * 4, size, "Readback"))
-      std::memcpy(dest, source, size);
-    source += size;
-  }
 }
 
 // The buffer holds everything from the rectangle's first tile to its last. The guest may have

@@ -4,6 +4,7 @@
 #include <qel/types.h>
 
 #include <array>
+#include <deque>
 #include <span>
 #include <unordered_map>
 
@@ -28,12 +29,20 @@ class Readback {
  public:
   Readback(D3D12CommandProcessor& command_processor, const memory::Memory& memory);
 
-  // Drops the buffers of destinations that are no longer in use.
+  // Delivers completed exports, and drops the buffers of destinations that are no longer in use.
   void BeginFrame();
 
-  // Both need an open submission and may end it.
+  // Needs an open submission and may end it.
   void ReadResolve(const draw_util::ResolveInfo& resolve, ReadbackResolveMode mode);
-  void ReadMemExport(std::span<const draw_util::MemExportRange> ranges, bool allow_previous_data);
+
+  // Bracket a draw that exports memory, from before it requests the ranges until it is recorded or
+  // given up. The end waits for the GPU unless a delay is allowed and only the GPU writes there.
+  void BeginMemExport(std::span<const draw_util::MemExportRange> ranges);
+  void EndMemExport(std::span<const draw_util::MemExportRange> ranges, bool recorded,
+                    bool allow_delay);
+  // Waits for exports that the CPU has written over, so that the GPU can see what it wrote. Call
+  // this before a guest command requests memory.
+  void FinishOverwrittenMemExports();
 
  private:
   using Ranges = std::span<const draw_util::MemExportRange>;
@@ -48,6 +57,11 @@ class Readback {
     u32 next_slot = 0;
     u64 last_use_frame = 0;
   };
+  struct PendingExport {
+    draw_util::MemExportRange range;
+    Slot slot;
+    u64 offset;
+  };
   // By address and length, so the size of an entry's buffers never changes.
   using Cache = std::unordered_map<u64, Entry>;
 
@@ -59,17 +73,15 @@ class Readback {
   void CopyFromSharedMemory(Slot& slot, Ranges ranges);
   bool CopyFromScaledMemory(Slot& slot, u32 address, u32 length, u32 pixel_size_log2);
   bool EnsureDownscaleBuffer(u32 size);
-  void WriteGuestMemory(const Slot& slot, Ranges ranges) const;
   void WriteRectangle(const Slot& slot, const draw_util::ResolveInfo& resolve) const;
-  void ReadbackMemExport(Ranges ranges, u32 total);
-  bool ReadbackMemExportFast(Ranges ranges, u32 total);
+  void DeliverMemExports();
 
   D3D12CommandProcessor& command_processor_;
   const memory::Memory& memory_;
 
   Cache resolves_;
   Cache memexports_;
-  Slot synchronous_;  // for memory export that must wait
+  std::deque<PendingExport> pending_exports_;  // not yet in guest memory, oldest first
 
   // Null when they could not be created; scaled resolves are then not read back.
   ComPtr<ID3D12RootSignature> downscale_root_signature_;

@@ -43,24 +43,49 @@ TEST_CASE("Exported memory reaches later draws, and the CPU if it is read back")
     CHECK(replay.Read32(0x210008) == kUntouched);
     CHECK(replay.Read32(0x220000) == kUntouched);
   }
+  CHECK(replay.Errors().empty());
+}
 
-  // From its second time on, the fast path delivers what the previous draw exported.
-  replay.Capture();
-  replay.Write32(0x200000, 0);
+TEST_CASE("Exports are read back one late, until the CPU writes to their memory, too") {
+  constexpr u32 kAges = 0x3000FF0;  // of two particles, in two pages
+  Replay replay;
+  replay.RunFile("grid.scene");
   replay.Run(R"(
-set 0x4900 0
-constants vs c4 0x40080000 0x4B000000 0x4B072602 0x4B000004
+set RB_MODECONTROL edram_mode=NoOperation
+constants vs c2 1 1 1 1
+constants vs c3 0 1 0 0
+vertices vf0 0x3000FF0 f32 0 0 0 0 0 0 0 0
 vertex_shader
+  exec
+    vfetch_full r1, r0.x, vf0, DataFormat=FMT_32_32_32_32_FLOAT, Stride=4
   alloc export = 1
   exec
     mad eA, r0.xxxx, c3, c4
-    max eM0, c3, c3
+    add eM0, r1, c2
   alloc position
   exece
-    max oPos, c3, c3
-draw PointList 4
-)");
-  CHECK(ReadFloats(replay, 0x200000, 4) == std::vector<float>{20, 4, 0, 1});
+    max oPos, c3, c3)");
+  const auto age = [&] {
+    // The GPU completes the frame before the next one starts.
+    replay.Capture();
+    // The first draw exports to another buffer in the second page.
+    replay.Run(R"(
+constants vs c4 0x40C00404 0x4B000000 0x4B072602 0x4B000001
+draw PointList 1
+constants vs c4 0x40C003FC 0x4B000000 0x4B072602 0x4B000002
+draw PointList 2
+swap FRONT 8x8)");
+    return std::pair(ReadFloats(replay, kAges, 1)[0], ReadFloats(replay, kAges + 16, 1)[0]);
+  };
+  replay.Run("swap FRONT 8x8");
+  using Ages = std::pair<float, float>;
+  CHECK(age() == Ages(1, 1));
+  CHECK(age() == Ages(1, 1));
+  CHECK(age() == Ages(2, 2));
+  replay.Write32(kAges + 48, 0);
+  replay.Write32(kAges + 16, std::bit_cast<u32>(20.0f));
+  CHECK(age() == Ages(4, 21));
+  CHECK(age() == Ages(5, 22));
   CHECK(replay.Errors().empty());
 }
 
@@ -125,6 +150,35 @@ TEST_CASE("Resolves are read back at once, one late, or only the first time") {
       replay.Capture();
     }
     CHECK(seen == reds);
+  }
+}
+
+TEST_CASE("A resolve replaces what was exported there before, also in the CPU's memory") {
+  Replay replay({.variables = {{"readback_resolve", "full"}}});
+  for (u32 red = 1; red <= 2; ++red) {
+    replay.Run(fmt::format(R"(
+include grid.scene
+set RB_MODECONTROL edram_mode=NoOperation
+constants vs c3 0 1 0 0
+constants vs c4 0x40C00000 0x4B000000 0x4B072602 0x4B000100
+vertex_shader
+  alloc export = 1
+  exec
+    mad eA, r0.xxxx, c3, c4
+    max eM0, c3, c3
+  alloc position
+  exece
+    max oPos, c3, c3
+draw PointList 256
+include grid.scene
+constants ps c0 {:f} 0 0 0
+draw TriangleFan 4
+resolve 0x3000000 32x32
+swap FRONT 8x8)",
+                           red / 255.0));
+    replay.Capture();
+    replay.Run("swap FRONT 8x8");
+    CHECK(replay.Read32(0x3000000 + GetTiledOffset2D(8, 8, 32, 2)) == red);
   }
 }
 

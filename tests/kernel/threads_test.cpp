@@ -147,6 +147,8 @@ TEST_CASE_METHOD(Fixture, "a queued call ends a wait even if it waits alertably 
     constexpr i64 kMinute = -600'000'000;
     Call("NtQueueApcThread", kCurrentThread, kWaitingRoutine, 0, 0, 0);
     CHECK(Wait(*handle, kMinute, true) == status::kUserApc);
+    Call("NtQueueApcThread", kCurrentThread, kWaitingRoutine, 0, 0, 0);
+    CHECK(Call("KeDelayExecutionThread", 1, 1, New<be_u64>(u64(kMinute))) == status::kUserApc);
   });
 }
 

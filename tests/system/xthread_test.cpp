@@ -164,6 +164,16 @@ TEST_CASE_METHOD(ThreadFixture, "a thread runs while it was resumed as often as 
   AwaitSpinning();
 }
 
+TEST_CASE_METHOD(ThreadFixture, "a thread that suspends itself is resumed, however soon that is") {
+  const auto thread = Start(AddFunction([](PPCContext&, u8*) {
+    const thread::HostCodeScope host_code;
+    for (int i = 0; i < 50'000; ++i) XThread::GetCurrentThread()->Suspend();
+  }));
+  while (!thread->is_running()) std::this_thread::yield();
+  while (thread->is_running()) thread->Resume();
+  Join(thread);
+}
+
 TEST_CASE_METHOD(ThreadFixture, "a thread is suspended only once it has released its spin lock") {
   static X_KSPINLOCK* lock;
   static std::atomic<bool> locked, may_wait, ran_on;

@@ -57,7 +57,7 @@ class Entry {
   const std::vector<std::unique_ptr<Entry>>& children();
   bool is_directory() const { return attributes_ & kAttributeDirectory; }
   bool is_read_only() const;
-  // The file or folder on the host; empty if the entry is none there, as in a disc image.
+  // Empty if the host has no such file, as for a disc image's entries.
   virtual std::filesystem::path host_path() const { return {}; }
 
   // Marks the entry for deletion when its last file is closed, which is up to the code that closes

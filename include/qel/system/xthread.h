@@ -113,8 +113,6 @@ class XThread : public XObject {
   X_STATUS EnqueueApc(u32 normal_routine, u32 normal_context, u32 argument1, u32 argument2);
   void LockApc();
   void UnlockApc(bool queue_user_apc);
-  // Ends the thread's current or next alertable wait.
-  void WakeForApc();
   // Only on this thread. Returns whether any APC was delivered.
   bool DeliverAPCs();
   // APCs are not delivered inside a critical region.
@@ -172,6 +170,7 @@ class XThread : public XObject {
   void Deliver(u32 apc_address);
   // Disables APC queuing and empties the queues, optionally calling each APC's rundown routine.
   void RundownAPCs(bool run_routines);
+  void WakeForApc();
 
   CreationParams creation_params_;
   std::vector<object_ref<XMutant>> startup_mutants_;

@@ -42,14 +42,17 @@ template <typename Wait>
 X_STATUS DeliverAround(u32 alertable, const u64* timeout, Wait wait) {
   XThread* const thread = XThread::GetCurrentThread();
   if (!alertable || !thread) return wait(timeout);
-  const bool delivered_before = thread->DeliverAPCs();
-  // A call that waited alertably itself has used up the wake-up that came with it.
-  if (delivered_before) thread->WakeForApc();
+  if (thread->DeliverAPCs()) {
+    // That ends the wait, unless an object is signalled already.
+    constexpr u64 kNow = 0;
+    const X_STATUS result = wait(&kNow);
+    return result == status::kTimeout ? status::kUserApc : result;
+  }
   const u64 start = chrono::Clock::QueryGuestSystemTime();
   u64 remaining = timeout ? *timeout : 0;
   while (true) {
     const X_STATUS result = wait(timeout ? &remaining : nullptr);
-    if (result != status::kUserApc || thread->DeliverAPCs() || delivered_before) return result;
+    if (result != status::kUserApc || thread->DeliverAPCs()) return result;
     if (timeout && static_cast<i64>(*timeout) < 0) {
       // A relative time-out is negative. Once the sum is not, it counts as expired.
       remaining = *timeout + (std::max(chrono::Clock::QueryGuestSystemTime(), start) - start);
@@ -78,10 +81,13 @@ X_STATUS WaitForObjects(u32 count, LookUp look_up, u32 wait_type, u32 wait_reaso
 X_STATUS KeDelayExecutionThread_entry(u32 processor_mode, u32 alertable,
                                       MappedPtr<be_u64> interval) {
   const u64 time = *interval;
-  return DeliverAround(alertable, &time, [&](const u64* remaining) {
-    return XThread::GetCurrentThread()->Delay(processor_mode, alertable,
-                                              static_cast<i64>(*remaining));
+  // Like a wait for an object that is never signalled, but its time-out is a success.
+  const X_STATUS result = DeliverAround(alertable, &time, [&](const u64* remaining) {
+    const X_STATUS end =
+        XThread::GetCurrentThread()->Delay(processor_mode, alertable, static_cast<i64>(*remaining));
+    return end == status::kSuccess ? status::kTimeout : end;
   });
+  return result == status::kTimeout ? status::kSuccess : result;
 }
 QEL_EXPORT(KeDelayExecutionThread)
 

@@ -88,7 +88,13 @@ X_STATUS XThread::Suspend(u32* previous_count) {
 
 X_STATUS XThread::Resume(u32* previous_count) {
   if (!ChangeCount(&record()->suspend_count, -1, previous_count)) return status::kSuccess;
-  return thread_->Resume() ? status::kSuccess : status::kUnsuccessful;
+  // Suspend counts first, so the suspension itself may be yet to come.
+  u32 host_count;
+  while (thread_->Resume(&host_count)) {
+    if (host_count > 0) return status::kSuccess;
+    thread::MaybeYield();
+  }
+  return status::kUnsuccessful;
 }
 
 X_STATUS XThread::Delay(u32, u32 alertable, i64 interval) {

@@ -68,7 +68,7 @@ class CodeBefore {
         is_start_known_(function.start != 0),
         start_(is_start_known_ ? function.start
                                : jump_address - 4 * FLAGS_backward_scan_limit_storage_()),
-        end_(function.end == 0xFFFFFFFF ? jump_address + kBranchReach : function.end) {}
+        end_(std::min(function.end, jump_address + kBranchReach)) {}
 
   // The last instruction before the address for which `matches` holds.
   template <typename Matches>
@@ -86,6 +86,11 @@ class CodeBefore {
       }
     }
     return std::nullopt;
+  }
+
+  // The last instruction that set the register, which may have loaded it from the stack.
+  std::optional<DecodedInstruction> FindDirectSetter(u32 number, u32 address) const {
+    return FindOnPath(address, [=](const DecodedInstruction& insn) { return insn.sets(number); });
   }
 
   // The instruction that computed what the register holds at the address. The value may have been
@@ -150,15 +155,11 @@ class CodeBefore {
   }
 
  private:
-  // Of a conditional branch. It does no harm to read on into the next function: that does not
-  // branch into this one.
+  // Of a conditional branch: loops around the jump seldom end further behind it. It does no harm to
+  // read on into the next function.
   static constexpr u32 kBranchReach = 0x8000;
   // Stands for the instruction that set a register before the function was called.
   static constexpr u32 kCaller = 0;
-
-  std::optional<DecodedInstruction> FindDirectSetter(u32 number, u32 address) const {
-    return FindOnPath(address, [=](const DecodedInstruction& insn) { return insn.sets(number); });
-  }
 
   bool LoadsFromStack(const DecodedInstruction& insn) const {
     if (insn.id != kLwz && insn.id != kLd) return false;
@@ -187,7 +188,9 @@ class CodeBefore {
       if (address >= load.address || origin.value_or(address) != address) return load.address;
       origin = address;
     }
-    return origin.value_or(kCaller);
+    // Without a store, a helper function has saved the caller's register. It uses r1, while r31 may
+    // point to a variable that others write.
+    return origin.value_or(Ra(load) == 1 ? kCaller : load.address);
   }
 
   DecodedInstruction Read(u32 address) const {
@@ -242,7 +245,7 @@ class TablePattern {
     });
     if (!move || move->id != kMtctr) return false;
     QEL_LOG_TRACE(log::codegen, "  [0x{:08X}] Found mtctr r{}", move->address, Rt(*move));
-    const auto target = code_.FindSetter(Rt(*move), move->address);
+    const auto target = code_.FindDirectSetter(Rt(*move), move->address);
     if (!target) return false;
     if (target->id == kLwzx) {
       QEL_LOG_TRACE(
@@ -353,6 +356,7 @@ TableLength TablePattern::FindBounds(u32 address, u32 index) const {
   // The condition field whose "greater than" branches to the default case.
   std::optional<u32> default_field;
   u32 tested_otherwise = 0;  // Fields with a branch on something else.
+  u32 tested_for_less = 0;   // Those of them where it is "less than".
   TableLength length;
   const auto keeps_greater_out = [&](const DecodedInstruction& branch) {
     if (Ra(branch) % 4 != 1) return false;
@@ -370,6 +374,7 @@ TableLength TablePattern::FindBounds(u32 address, u32 index) const {
     if (insn.id >= kBc && insn.id <= kBclrl) {
       if (!keeps_greater_out(insn)) {
         tested_otherwise |= 1u << Ra(insn) / 4;
+        if (Ra(insn) % 4 == 0) tested_for_less |= 1u << Ra(insn) / 4;
       } else if (!default_field) {
         default_field = Ra(insn) / 4;
       }
@@ -377,7 +382,9 @@ TableLength TablePattern::FindBounds(u32 address, u32 index) const {
       const u32 field = insn.word >> 23 & 7;
       const bool guards_switch = default_field == field;
       const bool guards_case = !guards_switch && tested_otherwise >> field & 1;
+      const bool may_exclude_last = tested_for_less >> field & 1;
       tested_otherwise &= ~(1u << field);
+      tested_for_less &= ~(1u << field);
       const u32 cases = Immediate(insn) + 1;
       QEL_LOG_TRACE(log::codegen,
                     "scanForBounds: found {} at 0x{:08X} RA=r{} {}={} (expecting r{})",
@@ -393,7 +400,8 @@ TableLength TablePattern::FindBounds(u32 address, u32 index) const {
       }
       if (Ra(insn) == index && (guards_switch || !default_field)) {
         QEL_LOG_TRACE(log::codegen, "scanForBounds: MATCHED! maxEntries={}", cases);
-        length = {.expected = cases, .limit = cases, .is_exact = true};
+        length = {
+            .expected = cases - may_exclude_last, .limit = cases, .is_exact = !may_exclude_last};
         return true;
       }
       // This may compare a copy of the case number, or something else.

@@ -19,12 +19,14 @@ struct Case {
   std::vector<u32> table;
   std::vector<u32> targets = {};  // None: no table is to be found.
   CodeRegion function = {0, 0xFFFFFFFF};
+  std::vector<u32> next_code = {};  // After the `bctr`.
 };
 
 std::optional<JumpTable> Detect(const Case& test) {
   std::vector<u32> code = test.code;
   code.push_back(kBctr);
   const u32 bctr = kCode + 4 * static_cast<u32>(code.size() - 1);
+  code.insert(code.end(), test.next_code.begin(), test.next_code.end());
   code.resize(0x9000 / 4, 0x60000000);
 
   BinaryView view;
@@ -219,6 +221,21 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
        {0x82010100, 0x82010200, 0x82010300, 0x82019000},
        {0x82010100, 0x82010200, 0x82010300},
        {kCode, 0x82019000}},
+      {"a second branch on the comparison, which excludes the last case",
+       {
+           0x2B030002,  // cmplwi cr6,r3,2
+           0x4099000C,  // ble cr6,12
+           0x38600000,  // li r3,0
+           kBlr,
+           0x40980100,  // bge cr6,256
+           0x3D808202,  // lis r12,-32254
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82018004},
+       {0x82010100, 0x82010200},
+       {kCode, 0x82018000}},
       {"the table's address was on the stack, where another value was before",
        {
            0x3D608201,  // lis r11,-32255
@@ -247,6 +264,36 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
        },
        {0x82010100, 0x82010200, 0x82019000},
        {0x82010100, 0x82010200},
+       {kCode, 0x82019000}},
+      {"the same in a loop, with another value on the stack at an earlier switch",
+       {
+           0x3CA08201,  // lis r5,-32255
+           0x90A10050,  // stw r5,80(r1)
+           kBctr,
+           0x3D608202,  // lis r11,-32254
+           0x91610050,  // stw r11,80(r1)
+           0x81810050,  // lwz r12,80(r1)
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82019000},
+       {0x82010100, 0x82010200},
+       {kCode, 0x82019000},
+       {0x4BFFFFEC}},  // b -20
+      {"a function from an array whose address a callee has put into a variable",
+       {
+           0x3BE10050,  // addi r31,r1,80
+           0x7FE3FB78,  // mr r3,r31
+           0x48001001,  // bl 4096
+           0x3D608202,  // lis r11,-32254
+           0x817F0004,  // lwz r11,4(r31)
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0B002E,  // lwzx r0,r11,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200},
+       {},
        {kCode, 0x82019000}},
       {"a function from one of two arrays, whose address is on the stack",
        {

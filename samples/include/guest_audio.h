@@ -61,7 +61,7 @@ u32 XMAGetInputBufferReadOffset(XMA_CONTEXT* context);
 u32 XMASetInputBufferReadOffset(XMA_CONTEXT* context, u32 bit_offset);
 u32 XMAGetPacketMetadata(XMA_CONTEXT* context);
 
-// The decoder clears the ring's valid bit when a pass leaves the two offsets equal.
+// The decoder clears the ring's valid bit when it has filled the ring.
 u32 XMASetOutputBufferValid(XMA_CONTEXT* context);
 u32 XMAIsOutputBufferValid(XMA_CONTEXT* context);
 u32 XMAGetOutputBufferWriteOffset(XMA_CONTEXT* context);

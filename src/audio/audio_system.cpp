@@ -11,6 +11,7 @@
 #include <qel/thread/thread.h>
 
 #include <algorithm>
+#include <limits>
 
 #include "audio/log_limit.h"
 #include "audio/xma/xma_decoder.h"
@@ -30,6 +31,10 @@ constexpr u32 kWorkerStackSize = 128 * 1024;
 constexpr auto kWorkerWaitTimeout = 500ms;
 constexpr auto kWorkerExitTimeout = 500ms;
 constexpr std::chrono::microseconds kFrameTime{1'000'000 * kFrameSamplesPerChannel / kSampleRate};
+// A call that brings no frame is repeated after half a frame's time, and then after twice as long
+// each time, up to 8 frames. Not at once, because the frame may be on its way from another thread.
+constexpr auto kFirstRepeatDelay = kFrameTime / 2;
+constexpr int kMaximumDoublings = 4;
 constexpr u32 kSaveMagic = 0x58415544;  // "XAUD"
 
 struct SavedClient {
@@ -59,7 +64,7 @@ AudioSystem::AudioSystem(runtime::FunctionDispatcher* dispatcher)
       queued_frames_(ConfiguredQueuedFrames()),
       xma_decoder_(std::make_unique<XmaDecoder>(dispatcher)) {
   for (auto& semaphore : client_semaphores_) {
-    semaphore = thread::Semaphore::Create(0, queued_frames_);
+    semaphore = thread::Semaphore::Create(0, std::numeric_limits<int>::max());
   }
 }
 
@@ -120,47 +125,70 @@ void AudioSystem::WorkerThreadMain() {
   std::ranges::transform(client_semaphores_, handles.begin(), [](auto& s) { return s.get(); });
   handles.back() = worker_event_.get();
 
+  auto timeout = 0ms;
   while (running_) {
     if (paused_) {
       pause_fence_.Signal();
       thread::Wait(resume_event_.get(), false, std::chrono::milliseconds::max());
       continue;
     }
-    const auto timeout = CallNextClient();
-    const WaitResult result = thread::WaitAny(handles.data(), handles.size(), true, timeout).first;
+    const auto [result, index] = thread::WaitAny(handles.data(), handles.size(), true, timeout);
+    if (result == WaitResult::kSuccess) {
+      // Take all permits before the next call, which may be a long one.
+      if (index < kMaximumClientCount) {
+        const auto lock = global_critical_region::Acquire();
+        ++clients_[index].missing_frames;
+      }
+      timeout = 0ms;
+      continue;
+    }
     if (result == WaitResult::kFailed) {
       QEL_LOG_WARN(log::apu, "AudioWorker: WaitAny failed");
     } else if (result == WaitResult::kTimeout && timeout == kWorkerWaitTimeout &&
                dispatched_callbacks_ < 5) {
       QEL_LOG_NOISY_DEBUG(log::apu, "AudioWorker: WaitAny timed out (no semaphore signals)");
     }
+    timeout = CallNextClient();
   }
+}
+
+std::chrono::milliseconds AudioSystem::DelayOfNextCall(const Client& client,
+                                                       Clock::time_point now) {
+  if (client.requested_frames < client.missing_frames) return 0ms;
+  const auto delay = kFirstRepeatDelay * (1 << client.repeat_delay_doublings);
+  return std::chrono::floor<std::chrono::milliseconds>(client.last_call_or_frame + delay - now);
 }
 
 std::chrono::milliseconds AudioSystem::CallNextClient() {
   auto lock = global_critical_region::Acquire();
-  const auto now = Clock::now();
+  const auto start = Clock::now();
   auto timeout = kWorkerWaitTimeout;
-  size_t next = kMaximumClientCount;
-  for (size_t index = 0; index < kMaximumClientCount; ++index) {
-    const Client& client = clients_[index];
-    if (!client.driver || !client.callback) continue;
-    if (client.driver->queued_frames() >= queued_frames_) continue;
-    const auto delay = std::chrono::floor<std::chrono::milliseconds>(client.next_call - now);
+  Client* next = nullptr;
+  for (Client& client : clients_) {
+    if (!client.callback || client.missing_frames <= 0) continue;
+    const auto delay = DelayOfNextCall(client, start);
     if (delay > 0ms) {
       timeout = std::min(timeout, delay);
-    } else if (next == kMaximumClientCount || turns_[index] < turns_[next]) {
-      next = index;
+    } else if (!next || std::max(client.turn, start) < next->turn) {
+      next = &client;
     }
   }
-  if (next == kMaximumClientCount) return timeout;
+  if (!next) return timeout;
 
-  // The first call without a frame is soon made up for, so that a client that skips some keeps up.
-  const bool was_answered = clients_[next].next_call == Clock::time_point{};
-  clients_[next].next_call = now + (was_answered ? kFrameTime / 2 : kFrameTime);
-  const Client client = clients_[next];
+  if (next->requested_frames < next->missing_frames) {
+    ++next->requested_frames;
+  } else {
+    next->repeat_delay_doublings = std::min(next->repeat_delay_doublings + 1, kMaximumDoublings);
+  }
+  next->last_call_or_frame = start;
+  const Client called = *next;
   lock.unlock();
-  DispatchCallback(next, client);
+  DispatchCallback(next - clients_.data(), called);
+  lock.lock();
+  const auto end = Clock::now();
+  next->turn = end + (end - start) - kFrameTime / 2;
+  // A client that submits during its calls does not answer earlier ones any more.
+  if (next->missing_frames < called.missing_frames) next->requested_frames = 0;
   return 0ms;
 }
 
@@ -172,10 +200,7 @@ void AudioSystem::DispatchCallback(size_t index, const Client& client) {
                   client.callback, client.callback_arg_ptr, index);
   }
   const u64 argument = client.callback_arg_ptr;
-  const auto start = Clock::now();
   dispatcher_->Execute(worker_thread_->thread_state(), client.callback, &argument, 1);
-  const auto end = Clock::now();
-  turns_[index] = end + (end - start);
   if (logged) QEL_LOG_DEBUG(log::apu, "AudioWorker: callback returned for client {}", index);
 }
 
@@ -216,9 +241,14 @@ bool AudioSystem::SubmitFrame(size_t index, u32 frame_address) {
                           frame_address);
   const auto lock = global_critical_region::Acquire();
   if (index >= kMaximumClientCount || !clients_[index].driver) return false;
-  clients_[index].driver->SubmitFrame(frame_address);
-  clients_[index].next_call = {};
-  worker_event_->Set();
+  Client& client = clients_[index];
+  client.driver->SubmitFrame(frame_address);
+  --client.missing_frames;
+  client.requested_frames = std::max(client.requested_frames - 1, 0);
+  client.repeat_delay_doublings = 0;
+  client.last_call_or_frame = Clock::now();
+  // The next call may be due earlier than the worker expects.
+  if (client.requested_frames > 0) worker_event_->Set();
   return true;
 }
 
@@ -233,7 +263,9 @@ X_STATUS AudioSystem::StartClient(size_t index) {
   const X_STATUS result = CreateDriver(index, semaphore, &driver);
   if (status::Failed(result)) return result;
   clients_[index].driver = driver;
-  // One wake-up for each call that it takes to fill the queue.
+  // It may be registered long before it plays.
+  clients_[index].repeat_delay_doublings = kMaximumDoublings;
+  // The worker calls back this often at once, which fills the output queue.
   semaphore->Release(queued_frames_, nullptr);
   return status::kSuccess;
 }

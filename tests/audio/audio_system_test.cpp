@@ -24,7 +24,6 @@ struct ManualAudioSystem final : AudioSystem {
     Driver(memory::Memory* memory, thread::Semaphore* semaphore)
         : AudioDriver(memory), semaphore(semaphore) {}
     void SubmitFrame(u32) override { ++queued; }
-    int queued_frames() const override { return queued; }
     void Play(int frames) {
       queued -= frames;
       semaphore->Release(frames, nullptr);
@@ -135,7 +134,7 @@ TEST_CASE_METHOD(Fixture, "a client's sound goes on, whatever its calls bring") 
     frames_per_call = 0;
     Register(plain, 0);
     Register(1);
-    REQUIRE(WaitUntil([] { return calls > 50; }));
+    REQUIRE(WaitUntil([] { return calls > 20; }));
     REQUIRE(FillsQueue(1));
     frames_per_call = 1;
     CHECK(FillsQueue(0));
@@ -152,6 +151,13 @@ TEST_CASE_METHOD(Fixture, "a client's sound goes on, whatever its calls bring") 
       audio.drivers[0]->Play(1);
     }
     CHECK(audio.drivers[0]->queued <= 9);
+  }
+  SECTION("twenty each time, which the device takes at once") {
+    frames_per_call = 20;
+    Register(plain, 0);
+    REQUIRE(WaitUntil([&] { return audio.drivers[0]->queued == 20; }));
+    audio.drivers[0]->Play(20);
+    CHECK(FillsQueue(0));
   }
   SECTION("one by a thread that they wake") {
     std::atomic<bool> ends = false;
@@ -170,7 +176,7 @@ TEST_CASE_METHOD(Fixture, "a client's sound goes on, whatever its calls bring") 
 TEST_CASE_METHOD(Fixture, "a client that is too slow for its own sound does not silence another") {
   StartWorker();
   const u32 slow = AddFunction([](PPCContext&, u8*) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    std::this_thread::sleep_for(std::chrono::milliseconds(6));
     current->SubmitFrame(0, 0);
     current->drivers[0]->Play(1);
   });

@@ -175,6 +175,11 @@ TEST_CASE_METHOD(Fixture, "a frame's length field may be split between packets")
   const Pcm first = Drain();
   SupplySecondBuffer(packets.subspan(end * kPacketBytes));
   CHECK(Join({first, Drain()}) == whole);
+  // If the header counts no such frame, the stream ends here, and the guest gets its buffer back.
+  std::vector<u8> ending(packets.begin(), packets.begin() + end * kPacketBytes);
+  ending[(end - 1) * kPacketBytes] -= 1 << 2;
+  CHECK(DecodeAll(ending) == first);
+  CHECK((data.error_status == 0 && !data.IsAnyInputBufferValid()));
   // Without the XMA2 mark, the headers' frame counts do not help.
   for (size_t i = 0; i < stream.packets.size(); i += kPacketBytes) stream.packets[i + 2] &= ~7;
   CHECK(DecodeAll(stream.packets).size() == (frames.size() - 1) * kFrame);

@@ -14,8 +14,7 @@ inline constexpr u32 kFrameChannels = 6;
 inline constexpr u32 kFrameSamplesPerChannel = 256;
 inline constexpr u32 kSampleRate = 48000;
 
-// Queues and plays the frames of one client, and releases the client's semaphore once for each that
-// it has taken from the queue.
+// Plays the frames of one client, and releases the client's semaphore once for each.
 class AudioDriver {
  public:
   explicit AudioDriver(memory::Memory* memory) : memory_(memory) {}
@@ -25,7 +24,6 @@ class AudioDriver {
 
   // Copies the frame at this guest address.
   virtual void SubmitFrame(u32 frame_address) = 0;
-  virtual int queued_frames() const = 0;
 
  protected:
   memory::Memory* const memory_;

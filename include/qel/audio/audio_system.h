@@ -25,10 +25,10 @@ class XmaDecoder;
 // The guest's render clients and the XMA decoder. Subclasses supply the output drivers.
 //
 // A client is a guest callback that mixes and submits a frame, or wakes a guest thread that does.
-// The "Audio Worker" thread calls it while fewer than `audio_maxqframes` of its frames are queued.
-// A call may bring no frame, for example in a paused game. The next one then waits until a frame
-// has come, or for about as long as a frame plays. The global critical region guards the client
-// table; it is not held during a callback.
+// Its semaphore counts the frames that its queue has room for: `audio_maxqframes` at first, and
+// then one for each frame played. The "Audio Worker" thread calls the client once for each of them.
+// A call may bring no frame, for example in a paused game, and is then repeated at growing
+// intervals. The global critical region guards the client table; it is not held during a callback.
 class AudioSystem : public system::IAudioSystem {
  public:
   static constexpr size_t kMaximumClientCount = 8;
@@ -72,13 +72,22 @@ class AudioSystem : public system::IAudioSystem {
     u32 callback_arg = 0;
     u32 callback_arg_ptr = 0;
     bool in_use = false;
-    // When to call again if no frame comes. 0 once one has come.
-    Clock::time_point next_call;
+
+    // Frames that its queue has room for. Below 0 if it submits more than it is called for.
+    int missing_frames = 0;
+    // How many of them it has been called for. Once that is all, calls are only repeated.
+    int requested_frames = 0;
+    int repeat_delay_doublings = 0;
+    Clock::time_point last_call_or_frame;
+    // After a call that took more than half a frame's time, the others go first for as long as it
+    // took longer. Otherwise a client that is too slow for its own sound would silence them.
+    Clock::time_point turn;
   };
 
   void WorkerThreadMain();
   // Returns how long the worker may sleep.
   std::chrono::milliseconds CallNextClient();
+  static std::chrono::milliseconds DelayOfNextCall(const Client& client, Clock::time_point now);
   void DispatchCallback(size_t index, const Client& client);
   void StopWorker();
 
@@ -96,13 +105,7 @@ class AudioSystem : public system::IAudioSystem {
   std::array<std::unique_ptr<thread::Semaphore>, kMaximumClientCount> client_semaphores_;
 
   system::object_ref<system::XHostThread> worker_thread_;
-  // Accessed only by the worker thread.
-  u64 dispatched_callbacks_ = 0;
-  // The client with the earliest turn goes first. A call puts its client's turn off by as long as
-  // it has kept the others waiting, so one that is too slow for its own sound does not silence
-  // them.
-  std::array<Clock::time_point, kMaximumClientCount> turns_;
-
+  u64 dispatched_callbacks_ = 0;  // worker thread only
   std::atomic<bool> running_ = false;
   std::atomic<bool> paused_ = false;
   // Makes the worker look at running_, paused_ and the clients.

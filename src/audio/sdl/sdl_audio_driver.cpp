@@ -109,11 +109,6 @@ void SDLAudioDriver::SubmitFrame(u32 frame_address) {
                           frame_address, depth);
 }
 
-int SDLAudioDriver::queued_frames() const {
-  const std::lock_guard lock(mutex_);
-  return static_cast<int>(frames_queued_.size());
-}
-
 void SDLAudioDriver::SDLCallback(void* userdata, SDL_AudioStream* stream, int wanted_bytes, int) {
   if (!userdata || !stream) {
     QEL_LOG_ERROR(log::apu, "SDLAudioDriver::SDLCallback called with nullptr.");
@@ -145,7 +140,7 @@ void SDLAudioDriver::FillStream(SDL_AudioStream* stream, int wanted_bytes) {
     if (starved) {
       QEL_LOG_AUDIO_FIRST_TEN("SDLCallback: no frames queued (silence)");
     } else {
-      // Even if the put fails, because the queue has room now and the worker waits for this.
+      // Even if the put fails: a permit that is not returned is lost for good.
       frames_unused_.splice(frames_unused_.begin(), frames_queued_, frames_queued_.begin());
       semaphore_->Release(1, nullptr);
     }

@@ -23,7 +23,6 @@ class SDLAudioDriver final : public AudioDriver {
   // Opens the device, which plays silence until frames arrive. Failures are logged.
   [[nodiscard]] bool Initialize();
   void SubmitFrame(u32 frame_address) override;
-  int queued_frames() const override;
   void Shutdown();
 
   // Puts whole frames into the stream until it has `wanted_bytes` more. Allocates nothing.
@@ -43,7 +42,7 @@ class SDLAudioDriver final : public AudioDriver {
   u8 channel_count_ = kFrameChannels;
 
   // Lists, because splicing moves a buffer between them without allocating.
-  mutable std::mutex mutex_;  // guards both
+  std::mutex mutex_;  // guards both
   std::list<Frame> frames_queued_;
   std::list<Frame> frames_unused_;
 };

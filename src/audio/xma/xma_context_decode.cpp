@@ -72,7 +72,10 @@ std::optional<XmaContext::Frame> XmaContext::AssembleFrame(XMA_CONTEXT_DATA& dat
   if (!length_known || frame.size_bits > bits_in_packet) {
     const u8* next = GetNextPacket(data, next_index);
     if (!next) {
-      if (length_known || bits_in_packet < kFrameLengthBits) {
+      // If the header does not count a frame here, these bits are the padding after the last one.
+      const bool length_is_split =
+          bits_in_packet < kFrameLengthBits && GetPacketFrameCount(packet) == info.frame_count;
+      if (length_known || length_is_split) {
         data.error_status = XMA_CONTEXT_DATA::kErrorMissingInput;
       } else {
         data.SwapInputBuffer();

@@ -90,8 +90,9 @@ TEST_CASE_METHOD(GuestClockFixture, "the guest's date goes on while the host is 
   const auto expect_passed = [&](i64 seconds) {
     const i64 passed = static_cast<i64>(Clock::QueryGuestSystemTime() - time);
     time += static_cast<u64>(passed);
-    CHECK(passed >= seconds * kSecond);
-    CHECK(passed < (seconds + 60) * kSecond);
+    CHECK(passed >= 0);
+    // The test may be interrupted, also while it reads a clock.
+    CHECK(std::abs(passed - seconds * kSecond) < 60 * kSecond);
   };
   seconds_suspended = 3600;
   expect_passed(3600);

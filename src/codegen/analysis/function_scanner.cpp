@@ -107,7 +107,7 @@ class CodeBefore {
     return setter;
   }
 
-  // The last branch from before the jump, or from itself, to the code between it and the address.
+  // The last branch, at the jump or before it, to the code between the jump and the address.
   std::optional<DecodedInstruction> FindBranchPast(u32 jump, u32 address) const {
     return Find(jump + 4, [=](const DecodedInstruction& insn) {
       return !insn.InBranchIdSet() && insn.branch_target > jump && insn.branch_target <= address;
@@ -155,8 +155,8 @@ class CodeBefore {
   }
 
  private:
-  // Of a conditional branch: loops around the jump seldom end further behind it. It does no harm to
-  // read on into the next function.
+  // How far a conditional branch reaches. Loops around the jump seldom end further behind it, and
+  // reading on into the next function does no harm.
   static constexpr u32 kBranchReach = 0x8000;
   // Stands for the instruction that set a register before the function was called.
   static constexpr u32 kCaller = 0;
@@ -166,7 +166,8 @@ class CodeBefore {
     return Ra(insn) == 1 || (Ra(insn) == 31 && HasFramePointer(insn.address));
   }
 
-  // A function whose frame changes its size, or that handles exceptions, keeps its address in r31.
+  // A function whose frame changes its size, or that handles exceptions, keeps the frame's address
+  // in r31.
   bool HasFramePointer(u32 address) const {
     return Find(address,
                 [](const DecodedInstruction& insn) {
@@ -223,6 +224,121 @@ class CodeBefore {
   const bool is_start_known_;
   const u32 start_;
   const u32 end_;
+};
+
+// Looks for the comparison or the mask that limits the case number of a switch, from the switch
+// backwards.
+class BoundsSearch {
+ public:
+  BoundsSearch(const CodeBefore& code, u32 index) : code_(code), index_(index) {}
+
+  // Starts before the address.
+  TableLength Run(u32 address) {
+    path_.insert(address);
+    const auto read = [this](const DecodedInstruction& insn) { return Read(insn); };
+    // The comparison may be in another block, whose branch to the switch passes what is in between.
+    while (const auto stop = code_.Find(address, read)) {
+      if (!stop->isUnconditionalJump() || path_.size() > kScanLimit) break;
+      const auto branch = code_.FindBranchPast(stop->address, address);
+      if (!branch) break;
+      address = branch->address + (branch->isConditionalBranch() ? 4 : 0);
+    }
+    return length_;
+  }
+
+ private:
+  static constexpr u32 kScanLimit = 64;
+  static constexpr u32 kNoRegister = 32;
+
+  // These return whether the search, or at a jump its current block, ends with the instruction.
+  bool Read(const DecodedInstruction& insn) {
+    if (path_.size() > kScanLimit || insn.word == 0 || insn.InBranchIdSet() ||
+        insn.isUnconditionalJump()) {
+      return true;
+    }
+    path_.insert(insn.address);
+    // The case number is loaded from another table, whose length is compared before.
+    if ((insn.id == kLbzx || insn.id == kLhzx) && Rt(insn) == index_) return true;
+    if (insn.id == kCmpi || insn.id == kCmpli) return ReadComparison(insn);
+    if (insn.id >= kBc && insn.id <= kBclrl) {
+      ReadBranch(insn);
+      return false;
+    }
+    return insn.sets(index_) && ReadSetter(insn);
+  }
+
+  bool ReadComparison(const DecodedInstruction& insn) {
+    const u32 field = insn.word >> 23 & 7;
+    const bool guards_switch = default_field_ == field;
+    const bool guards_case = !guards_switch && tested_otherwise_ >> field & 1;
+    const bool may_exclude_last = tested_for_less_ >> field & 1;
+    tested_otherwise_ &= ~(1u << field);
+    tested_for_less_ &= ~(1u << field);
+    const u32 cases = Immediate(insn) + 1;
+    QEL_LOG_TRACE(log::codegen, "scanForBounds: found {} at 0x{:08X} RA=r{} {}={} (expecting r{})",
+                  insn.id == kCmpli ? "cmpli" : "cmpi", insn.address, Ra(insn),
+                  insn.id == kCmpli ? "UIMM" : "SIMM", Immediate(insn), index_);
+    if (guards_case) return false;
+    // Most comparisons with 0 and 1 have nothing to do with the switch.
+    if (cases < 2 || (cases == 2 && !guards_switch)) {
+      QEL_LOG_TRACE(log::codegen,
+                    "  [0x{:08X}] Skipping cmpli r{}, {} (immediate too small for switch bounds)",
+                    insn.address, Ra(insn), Immediate(insn));
+      return false;
+    }
+    if (Ra(insn) == index_ && (guards_switch || !default_field_)) {
+      QEL_LOG_TRACE(log::codegen, "scanForBounds: MATCHED! maxEntries={}", cases);
+      length_ = {
+          .expected = cases - may_exclude_last, .limit = cases, .is_exact = !may_exclude_last};
+      return true;
+    }
+    // This may compare a copy of the case number, or something else.
+    if (guards_switch && length_.expected == 0) {
+      length_ = {.expected = cases, .limit = std::max(cases, length_.limit)};
+    }
+    return false;
+  }
+
+  bool ReadSetter(const DecodedInstruction& insn) {
+    const bool is_mask = insn.id == kRlwinm && MaskEnd(insn) == 31;
+    if (is_mask && MaskBegin(insn) >= kMinMaskBegin) {
+      length_ = LengthByMask(MaskBegin(insn));
+      QEL_LOG_TRACE(log::codegen, "scanForBounds: found clrlwi at 0x{:08X} MB={} maxEntries={}",
+                    insn.address, MaskBegin(insn), length_.limit);
+      return true;
+    }
+    // What is compared or masked before is another value, unless this copies it.
+    const bool is_copy = insn.id == kMr || (is_mask && Rb(insn) == 0);
+    index_ = is_copy ? Rt(insn) : kNoRegister;
+    return false;
+  }
+
+  void ReadBranch(const DecodedInstruction& insn) {
+    const u32 field = Ra(insn) / 4;
+    if (!KeepsGreaterOut(insn)) {
+      tested_otherwise_ |= 1u << field;
+      if (Ra(insn) % 4 == 0) tested_for_less_ |= 1u << field;
+    } else if (!default_field_) {
+      default_field_ = field;
+    }
+  }
+
+  // Whether greater numbers than the one compared take the way that does not lead to the switch.
+  bool KeepsGreaterOut(const DecodedInstruction& branch) const {
+    if (Ra(branch) % 4 != 1) return false;
+    const bool jumps_if_greater = Rt(branch) & 8;
+    return !path_.contains(jumps_if_greater ? branch.branch_target.value_or(0)
+                                            : branch.address + 4);
+  }
+
+  const CodeBefore& code_;
+  u32 index_;           // The register with the case number.
+  std::set<u32> path_;  // The instructions that were read.
+  // The condition field whose "greater than" branches to the default case.
+  std::optional<u32> default_field_;
+  u32 tested_otherwise_ = 0;  // Fields with a branch on something else.
+  u32 tested_for_less_ = 0;   // Those of them where it is "less than".
+  TableLength length_;
 };
 
 // Follows the instructions that compute the target of a `bctr`, from the last to the first:
@@ -333,10 +449,12 @@ class TablePattern {
       number = Rt(*scale);
     }
     const bool is_set_again = code_.IsSetSince(number, reader.address, bctr_address_);
-    length_ = FindBounds(is_set_again ? reader.address : bctr_address_, number);
+    length_ = BoundsSearch(code_, number).Run(is_set_again ? reader.address : bctr_address_);
+    if (length_.expected == 0) {
+      QEL_LOG_TRACE(log::codegen, "scanForBounds: no bounds found for bctr=0x{:08X}",
+                    bctr_address_);
+    }
   }
-
-  TableLength FindBounds(u32 address, u32 index) const;
 
   const BinaryView& view_;
   const CodeBefore code_;
@@ -347,93 +465,6 @@ class TablePattern {
   u32 shift_ = 0;
   TableLength length_;
 };
-
-// Looks before the address for the comparison or the mask that limits the case number.
-TableLength TablePattern::FindBounds(u32 address, u32 index) const {
-  constexpr u32 kScanLimit = 64;
-  constexpr u32 kNoRegister = 32;
-  std::set<u32> path = {address};  // The instructions that were read.
-  // The condition field whose "greater than" branches to the default case.
-  std::optional<u32> default_field;
-  u32 tested_otherwise = 0;  // Fields with a branch on something else.
-  u32 tested_for_less = 0;   // Those of them where it is "less than".
-  TableLength length;
-  const auto keeps_greater_out = [&](const DecodedInstruction& branch) {
-    if (Ra(branch) % 4 != 1) return false;
-    const bool jumps_if_greater = Rt(branch) & 8;
-    return !path.contains(jumps_if_greater ? branch.branch_target.value_or(0) : branch.address + 4);
-  };
-  const auto ends_search = [&](const DecodedInstruction& insn) {
-    if (path.size() > kScanLimit || insn.word == 0 || insn.InBranchIdSet() ||
-        insn.isUnconditionalJump()) {
-      return true;
-    }
-    path.insert(insn.address);
-    // The case number is loaded from another table, whose length is compared before.
-    if ((insn.id == kLbzx || insn.id == kLhzx) && Rt(insn) == index) return true;
-    if (insn.id >= kBc && insn.id <= kBclrl) {
-      if (!keeps_greater_out(insn)) {
-        tested_otherwise |= 1u << Ra(insn) / 4;
-        if (Ra(insn) % 4 == 0) tested_for_less |= 1u << Ra(insn) / 4;
-      } else if (!default_field) {
-        default_field = Ra(insn) / 4;
-      }
-    } else if (insn.id == kCmpi || insn.id == kCmpli) {
-      const u32 field = insn.word >> 23 & 7;
-      const bool guards_switch = default_field == field;
-      const bool guards_case = !guards_switch && tested_otherwise >> field & 1;
-      const bool may_exclude_last = tested_for_less >> field & 1;
-      tested_otherwise &= ~(1u << field);
-      tested_for_less &= ~(1u << field);
-      const u32 cases = Immediate(insn) + 1;
-      QEL_LOG_TRACE(log::codegen,
-                    "scanForBounds: found {} at 0x{:08X} RA=r{} {}={} (expecting r{})",
-                    insn.id == kCmpli ? "cmpli" : "cmpi", insn.address, Ra(insn),
-                    insn.id == kCmpli ? "UIMM" : "SIMM", Immediate(insn), index);
-      if (guards_case) return false;
-      // Most comparisons with 0 and 1 have nothing to do with the switch.
-      if (cases < 2 || (cases == 2 && !guards_switch)) {
-        QEL_LOG_TRACE(log::codegen,
-                      "  [0x{:08X}] Skipping cmpli r{}, {} (immediate too small for switch bounds)",
-                      insn.address, Ra(insn), Immediate(insn));
-        return false;
-      }
-      if (Ra(insn) == index && (guards_switch || !default_field)) {
-        QEL_LOG_TRACE(log::codegen, "scanForBounds: MATCHED! maxEntries={}", cases);
-        length = {
-            .expected = cases - may_exclude_last, .limit = cases, .is_exact = !may_exclude_last};
-        return true;
-      }
-      // This may compare a copy of the case number, or something else.
-      if (guards_switch && length.expected == 0) {
-        length = {.expected = cases, .limit = std::max(cases, length.limit)};
-      }
-    } else if (insn.sets(index)) {
-      const bool is_mask = insn.id == kRlwinm && MaskEnd(insn) == 31;
-      if (is_mask && MaskBegin(insn) >= kMinMaskBegin) {
-        length = LengthByMask(MaskBegin(insn));
-        QEL_LOG_TRACE(log::codegen, "scanForBounds: found clrlwi at 0x{:08X} MB={} maxEntries={}",
-                      insn.address, MaskBegin(insn), length.limit);
-        return true;
-      }
-      // What is compared or masked before is another value, unless this copies it.
-      const bool is_copy = insn.id == kMr || (is_mask && Rb(insn) == 0);
-      index = is_copy ? Rt(insn) : kNoRegister;
-    }
-    return false;
-  };
-  // The comparison may be in another block, whose branch to the switch passes what is in between.
-  while (const auto stop = code_.Find(address, ends_search)) {
-    if (!stop->isUnconditionalJump() || path.size() > kScanLimit) break;
-    const auto branch = code_.FindBranchPast(stop->address, address);
-    if (!branch) break;
-    address = branch->address + (branch->isConditionalBranch() ? 4 : 0);
-  }
-  if (length.expected == 0) {
-    QEL_LOG_TRACE(log::codegen, "scanForBounds: no bounds found for bctr=0x{:08X}", bctr_address_);
-  }
-  return length;
-}
 
 u32 ReadEntry(const u8* bytes, u32 size) {
   switch (size) {

@@ -168,8 +168,8 @@ WaitOutcome WaitForObjects(DispatcherLock& lock, ThreadObject& thread, std::span
       timeout_ms == 0 || timeout_ms == kEndless ? SteadyClock::time_point() : SteadyClock::now();
   const auto deadline = timeout_ms == kEndless ? SteadyClock::time_point::max()
                                                : now + std::chrono::milliseconds(timeout_ms);
-  // Whoever is to resume the thread may need a lock that it holds: a guest spin lock, or any lock
-  // when it only tests.
+  // Whoever is to resume the thread may need a lock that the thread holds: a guest spin lock, or
+  // any lock if the thread only tests the objects.
   const bool is_suspendable = timeout_ms != 0 && detail::host_code.spin_locks == 0;
   Waiter waiter{thread, blocks, wait_all, is_alertable, is_suspendable, deadline, {}};
   std::optional<WaitOutcome> outcome;

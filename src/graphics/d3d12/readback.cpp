@@ -23,8 +23,8 @@ namespace util = ui::d3d12::util;
 constexpr u64 kMiB = 1 << 20;
 constexpr std::size_t kMaxCacheEntries = 256;
 constexpr u64 kMaxIdleFrames = 60;
-// For how long a CPU that has written to exported memory is expected to do so again. It may compute
-// what it writes from what it reads there, so it must not read late data.
+// For at least how long exported memory counts as shared after the CPU has written there. The CPU
+// may compute what it writes from what it reads there, so it must not read late data.
 constexpr u64 kSharedFrames = 60;
 
 // The downscale shader handles 1024 pixels in each thread group. The last group may be partial: the

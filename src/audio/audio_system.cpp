@@ -34,7 +34,7 @@ constexpr std::chrono::microseconds kFrameTime{1'000'000 * kFrameSamplesPerChann
 // A call that brings no frame is repeated after half a frame's time, and then after twice as long
 // each time, up to 8 frames. Not at once, because the frame may be on its way from another thread.
 constexpr auto kFirstRepeatDelay = kFrameTime / 2;
-constexpr int kMaximumDoublings = 4;
+constexpr auto kLongestRepeatDelay = kFrameTime * 8;
 constexpr u32 kSaveMagic = 0x58415544;  // "XAUD"
 
 struct SavedClient {
@@ -152,13 +152,6 @@ void AudioSystem::WorkerThreadMain() {
   }
 }
 
-std::chrono::milliseconds AudioSystem::DelayOfNextCall(const Client& client,
-                                                       Clock::time_point now) {
-  if (client.requested_frames < client.missing_frames) return 0ms;
-  const auto delay = kFirstRepeatDelay * (1 << client.repeat_delay_doublings);
-  return std::chrono::floor<std::chrono::milliseconds>(client.last_call_or_frame + delay - now);
-}
-
 std::chrono::milliseconds AudioSystem::CallNextClient() {
   auto lock = global_critical_region::Acquire();
   const auto start = Clock::now();
@@ -166,10 +159,11 @@ std::chrono::milliseconds AudioSystem::CallNextClient() {
   Client* next = nullptr;
   for (Client& client : clients_) {
     if (!client.callback || client.missing_frames <= 0) continue;
-    const auto delay = DelayOfNextCall(client, start);
-    if (delay > 0ms) {
+    const bool is_repeat = client.requested_frames >= client.missing_frames;
+    const auto delay = std::chrono::floor<std::chrono::milliseconds>(client.next_repeat - start);
+    if (is_repeat && delay > 0ms) {
       timeout = std::min(timeout, delay);
-    } else if (!next || std::max(client.turn, start) < next->turn) {
+    } else if (!next || client.turn < next->turn) {
       next = &client;
     }
   }
@@ -178,15 +172,16 @@ std::chrono::milliseconds AudioSystem::CallNextClient() {
   if (next->requested_frames < next->missing_frames) {
     ++next->requested_frames;
   } else {
-    next->repeat_delay_doublings = std::min(next->repeat_delay_doublings + 1, kMaximumDoublings);
+    next->repeat_delay = std::min<Clock::duration>(next->repeat_delay * 2, kLongestRepeatDelay);
   }
-  next->last_call_or_frame = start;
+  next->next_repeat = start + next->repeat_delay;
   const Client called = *next;
   lock.unlock();
   DispatchCallback(next - clients_.data(), called);
   lock.lock();
   const auto end = Clock::now();
-  next->turn = end + (end - start) - kFrameTime / 2;
+  // While others wait, it gets no more than its share of the thread's time.
+  next->turn = end + kMaximumClientCount * (end - start);
   // A client that submits during its calls does not answer earlier ones any more.
   if (next->missing_frames < called.missing_frames) next->requested_frames = 0;
   return 0ms;
@@ -245,8 +240,8 @@ bool AudioSystem::SubmitFrame(size_t index, u32 frame_address) {
   client.driver->SubmitFrame(frame_address);
   --client.missing_frames;
   client.requested_frames = std::max(client.requested_frames - 1, 0);
-  client.repeat_delay_doublings = 0;
-  client.last_call_or_frame = Clock::now();
+  client.repeat_delay = kFirstRepeatDelay;
+  client.next_repeat = Clock::now() + kFirstRepeatDelay;
   // The next call may be due earlier than the worker expects.
   if (client.requested_frames > 0) worker_event_->Set();
   return true;
@@ -264,7 +259,7 @@ X_STATUS AudioSystem::StartClient(size_t index) {
   if (status::Failed(result)) return result;
   clients_[index].driver = driver;
   // It may be registered long before it plays.
-  clients_[index].repeat_delay_doublings = kMaximumDoublings;
+  clients_[index].repeat_delay = kLongestRepeatDelay;
   // The worker calls back this often at once, which fills the output queue.
   semaphore->Release(queued_frames_, nullptr);
   return status::kSuccess;

@@ -173,16 +173,23 @@ TEST_CASE_METHOD(Fixture, "a client's sound goes on, whatever its calls bring") 
   }
 }
 
-TEST_CASE_METHOD(Fixture, "a client that is too slow for its own sound does not silence another") {
-  StartWorker();
-  const u32 slow = AddFunction([](PPCContext&, u8*) {
+TEST_CASE_METHOD(Fixture, "clients that are too slow for their own sound do not silence another") {
+  static std::atomic<int> calls_before_it;
+  calls_before_it = 0;
+  const u32 slow = AddFunction([](PPCContext& ctx, u8* base) {
+    const u32 index = memory::load_and_swap<u32>(base + ctx.r3.u32);
+    if (current->drivers[2]->queued < 8) ++calls_before_it;
     std::this_thread::sleep_for(std::chrono::milliseconds(6));
-    current->SubmitFrame(0, 0);
-    current->drivers[0]->Play(1);
+    current->SubmitFrame(index, 0);
+    current->drivers[index]->Play(1);
   });
   Register(slow, 0);
-  Register(1);
-  CHECK(FillsQueue(1));
+  Register(slow, 1);
+  Register(2);
+  StartWorker();
+  CHECK(FillsQueue(2));
+  // It takes a few, unless the machine is so busy that the third one's calls are long, too.
+  CHECK(calls_before_it < 60);
 }
 
 TEST_CASE_METHOD(Fixture, "shutting down ends a callback that never returns") {

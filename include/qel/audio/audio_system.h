@@ -25,10 +25,11 @@ class XmaDecoder;
 // The guest's render clients and the XMA decoder. Subclasses supply the output drivers.
 //
 // A client is a guest callback that mixes and submits a frame, or wakes a guest thread that does.
-// Its semaphore counts the frames that its queue has room for: `audio_maxqframes` at first, and
-// then one for each frame played. The "Audio Worker" thread calls the client once for each of them.
-// A call may bring no frame, for example in a paused game, and is then repeated at growing
-// intervals. The global critical region guards the client table; it is not held during a callback.
+// Its semaphore gets a permit for each frame that its queue has room for: `audio_maxqframes` at
+// first, and then one for each frame played. The "Audio Worker" thread takes the permits, and calls
+// the client once for each. A call may bring no frame, for example in a paused game, and is then
+// repeated at growing intervals. The global critical region guards the client table; it is not held
+// during a callback.
 class AudioSystem : public system::IAudioSystem {
  public:
   static constexpr size_t kMaximumClientCount = 8;
@@ -77,17 +78,16 @@ class AudioSystem : public system::IAudioSystem {
     int missing_frames = 0;
     // How many of them it has been called for. Once that is all, calls are only repeated.
     int requested_frames = 0;
-    int repeat_delay_doublings = 0;
-    Clock::time_point last_call_or_frame;
-    // After a call that took more than half a frame's time, the others go first for as long as it
-    // took longer. Otherwise a client that is too slow for its own sound would silence them.
+    Clock::time_point next_repeat;
+    Clock::duration repeat_delay{};
+    // The client with the earliest turn goes first. A long call puts it off for longer, so that
+    // clients that are too slow for their own sound do not silence the others.
     Clock::time_point turn;
   };
 
   void WorkerThreadMain();
   // Returns how long the worker may sleep.
   std::chrono::milliseconds CallNextClient();
-  static std::chrono::milliseconds DelayOfNextCall(const Client& client, Clock::time_point now);
   void DispatchCallback(size_t index, const Client& client);
   void StopWorker();
 

@@ -176,9 +176,14 @@ std::chrono::milliseconds AudioSystem::CallNextClient() {
   }
   next->next_repeat = start + next->repeat_delay;
   const Client called = *next;
+  called_argument_ = called.callback_arg_ptr;
   lock.unlock();
   DispatchCallback(next - clients_.data(), called);
   lock.lock();
+  called_argument_ = 0;
+  if (next->callback_arg_ptr != called.callback_arg_ptr) {
+    memory_->SystemHeapFree(called.callback_arg_ptr);
+  }
   const auto end = Clock::now();
   // While others wait, it gets no more than its share of the thread's time.
   next->turn = end + kMaximumClientCount * (end - start);
@@ -268,7 +273,10 @@ X_STATUS AudioSystem::StartClient(size_t index) {
 void AudioSystem::ClearClient(size_t index) {
   const Client client = std::exchange(clients_[index], {});
   if (client.driver) DestroyDriver(client.driver);
-  if (client.callback_arg_ptr) memory_->SystemHeapFree(client.callback_arg_ptr);
+  // A callback may still be about to read its argument, which is then freed when it has returned.
+  if (client.callback_arg_ptr && client.callback_arg_ptr != called_argument_) {
+    memory_->SystemHeapFree(client.callback_arg_ptr);
+  }
   // The slot's next client must start from a count of 0.
   while (thread::Wait(client_semaphores_[index].get(), false, 0ms) == WaitResult::kSuccess) {
   }

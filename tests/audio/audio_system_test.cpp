@@ -205,6 +205,19 @@ TEST_CASE_METHOD(Fixture, "shutting down ends a callback that never returns") {
   CHECK(audio.driver_count == 0);
 }
 
+TEST_CASE_METHOD(Fixture, "a callback keeps its argument when its client is unregistered") {
+  static std::atomic<bool> is_reused;
+  const u32 leaving = AddFunction([](PPCContext& ctx, u8*) {
+    current->UnregisterClient(0);
+    is_reused = current->memory()->SystemHeapAlloc(sizeof(u32)) == ctx.r3.u32;
+    ++calls;
+  });
+  StartWorker();
+  Register(leaving, 0);
+  REQUIRE(WaitUntil([] { return calls == 1; }));
+  CHECK_FALSE(is_reused);
+}
+
 TEST_CASE_METHOD(Fixture, "there are eight clients, and no others can be addressed") {
   StartWorker();
   for (u32 i = 0; i < 8; ++i) CHECK(Register(i) == i);

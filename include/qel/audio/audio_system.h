@@ -103,6 +103,7 @@ class AudioSystem : public system::IAudioSystem {
 
   std::array<Client, kMaximumClientCount> clients_;
   std::array<std::unique_ptr<thread::Semaphore>, kMaximumClientCount> client_semaphores_;
+  u32 called_argument_ = 0;  // the callback_arg_ptr of the client that is being called
 
   system::object_ref<system::XHostThread> worker_thread_;
   u64 dispatched_callbacks_ = 0;  // worker thread only

@@ -260,6 +260,7 @@ class KernelState {
 
   std::atomic<bool> terminating_title_{false};
   std::atomic<bool> shutting_down_{false};
+  std::atomic<bool> title_ends_threads_{false};  // one of the title's threads ends the others
   std::atomic<bool> dispatch_running_{false};
   object_ref<XHostThread> dispatch_thread_;
   std::condition_variable_any dispatch_wake_;

@@ -98,8 +98,8 @@ void KernelState::TerminateTitle() {
   terminating_title_ = false;
   if (!ends_itself) return;
   // All of the title's threads are terminated, because its main thread may not have noticed the end
-  // and would continue alone.
-  TerminateGuestThreads();
+  // and would continue alone. Two that did this at once could end each other and spare the rest.
+  if (!title_ends_threads_.exchange(true)) TerminateGuestThreads();
   current->Terminate(0);
 }
 
@@ -146,6 +146,7 @@ void KernelState::TerminateGuestThreads() {
   while (!(threads = GetExecutingGuestThreads()).empty()) {
     for (const auto& thread : threads) thread->Terminate(0);
   }
+  title_ends_threads_ = false;
 }
 
 void KernelState::EndGuestThreads() {

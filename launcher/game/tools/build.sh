@@ -7,10 +7,10 @@ cd "$root/port"
 preset=linux-amd64-relwithdebinfo
 build=out/build/$preset
 
-noted() { sed -n "s/^$1:PATH=//p" "$build/CMakeCache.txt" 2>/dev/null; }
 # A build with a pack uses the same folder. Its cache names other tools, and so does that of a repository that has moved
 # or whose libraries have.
-if [[ -e $build/launcher-pack.txt || ! $(noted QELSDK_DIR) -ef $root/sdk || ! $(noted QEL_DEPS) -ef $QEL_DEPS ]]; then
+if [[ -e $build/launcher-pack.txt || ! $(cmake_noted "$build" QELSDK_DIR) -ef $root/sdk ||
+  ! $(cmake_noted "$build" QEL_DEPS) -ef $QEL_DEPS ]]; then
   rm -rf "$build"/{launcher-pack.txt,CMakeCache.txt,CMakeFiles}
 fi
 cmake --preset $preset -DCMAKE_C_COMPILER=clang -DCMAKE_CXX_COMPILER=clang++ -DQELSDK_DIR="$root/sdk"

@@ -199,10 +199,8 @@ BranchTarget FunctionGraph::classifyBranchTarget(u32 target, u32 function_start,
   const FunctionNode* caller = getFunction(function_start);
   // What others enter in the middle of this function is a function too, but no reason to leave this
   // one's loops.
-  const bool is_own_part =
-      callee && caller && callee->authority == FunctionAuthority::gap_fill &&
-      to_self == BranchTarget::kLabel &&
-      std::ranges::any_of(caller->blocks, [=](const Block& b) { return b.contains(target); });
+  const bool is_own_part = callee && caller && callee->authority == FunctionAuthority::gap_fill &&
+                           to_self == BranchTarget::kLabel && caller->hasBlockAt(target);
   if (callee && !is_own_part) return BranchTarget::kFunction;
   return caller && caller->contains(target) ? BranchTarget::kLabel : BranchTarget::kUnknown;
 }

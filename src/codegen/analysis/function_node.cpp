@@ -92,8 +92,11 @@ void FunctionNode::seal() {
 
 bool FunctionNode::contains(u32 guest_address) const {
   if (guest_address - address >= size) return false;
-  return blocks.empty() || guest_address - address < declared_size ||
-         std::ranges::any_of(blocks, [=](const Block& b) { return b.contains(guest_address); });
+  return blocks.empty() || guest_address - address < declared_size || hasBlockAt(guest_address);
+}
+
+bool FunctionNode::hasBlockAt(u32 guest_address) const {
+  return std::ranges::any_of(blocks, [=](const Block& b) { return b.contains(guest_address); });
 }
 
 const ResolvedBranch* FunctionNode::findResolvedBranch(u32 source) const {

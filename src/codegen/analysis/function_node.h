@@ -74,6 +74,8 @@ struct FunctionNode {
 
   // Whether the address belongs to the function.
   bool contains(u32 address) const;
+  // Whether one of its blocks has the address.
+  bool hasBlockAt(u32 address) const;
   // The branch at the address to another function, or null.
   const ResolvedBranch* findResolvedBranch(u32 source) const;
   // The table of the `bctr` at the address, or null.

@@ -80,8 +80,7 @@ std::vector<const FunctionNode*> SelectFunctions(const CodegenContext& context,
 }
 
 bool HasCodeAt(const FunctionNode& function, u32 address) {
-  return address % 4 == 0 &&
-         std::ranges::any_of(function.blocks, [=](const Block& b) { return b.contains(address); });
+  return address % 4 == 0 && function.hasBlockAt(address);
 }
 
 void WarnOfLostJumps(const FunctionNode& function, const MidAsmHook& hook) {

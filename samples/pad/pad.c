@@ -1,5 +1,7 @@
 // Prints what the controllers do. A pad rumbles when it joins, and with its left stick. The program
 // ends on the back button, or when a pad leaves.
+//
+// As in many games, user 0 is always asked, and an empty slot only after an announcement.
 
 #include <guest_xam.h>
 
@@ -12,9 +14,10 @@ typedef struct {
   i32 x, y;
 } Pad;
 
-static u32 count_announcements(HANDLE listener) {
+static u32 hear_announcements(HANDLE listener) {
   u32 count = 0, id, data;
   while (XNotifyGetNext(listener, NOTIFY_INPUT_DEVICES_CHANGED, &id, &data)) ++count;
+  if (count) DbgPrint("announcements: %u\n", count);
   return count;
 }
 
@@ -24,13 +27,12 @@ static void rumble(u32 user, u16 left, u16 right) {
 }
 
 // Returns 0 to end the program.
-static int poll(u32 user, Pad* pad, HANDLE listener) {
+static int poll(u32 user, Pad* pad) {
   XINPUT_STATE state;
   const int connected = XamInputGetState(user, 0, &state) == 0;
   if (connected != pad->connected) {
     pad->connected = connected;
-    DbgPrint("user %u %s, announcements: %u\n", user, (u32)(connected ? "joined" : "left"),
-             count_announcements(listener));
+    DbgPrint("user %u %s\n", user, (u32)(connected ? "joined" : "left"));
     if (!connected) return 0;
     rumble(user, 0xFFFF, 0xFFFF);
   }
@@ -51,11 +53,15 @@ int guest_main(void) {
   static Pad pads[USERS];
   static const i64 interval = -50000;
   const HANDLE listener = xam_create_listener(XNOTIFY_SYSTEM);
-  count_announcements(listener);  // a new listener starts with some
-  for (;;) {
-    for (u32 user = 0; user < USERS; ++user) {
-      if (!poll(user, &pads[user], listener)) return 0;
-    }
+  hear_announcements(listener);  // a new listener starts with some
+  int plays = 1;
+  while (plays) {
     KeDelayExecutionThread(0, 0, &interval);
+    const u32 announcements = hear_announcements(listener);
+    for (u32 user = 0; user < USERS && plays; ++user) {
+      if (user == 0 || pads[user].connected || announcements) plays = poll(user, &pads[user]);
+    }
   }
+  hear_announcements(listener);
+  return 0;
 }

@@ -82,9 +82,8 @@ X_RESULT InputSystem::GetStateForUI(u32 user, X_INPUT_STATE* state) {
 }
 
 X_RESULT InputSystem::QueryState(u32 user, HeldButtons held_buttons, X_INPUT_STATE* state) {
-  std::unique_lock lock(mutex_);
+  std::unique_lock lock = RefreshAndLock();
   if (!assignment_) return error::kDeviceNotConnected;
-  RefreshDevices();
   std::optional<X_INPUT_STATE> merged = MergeUserState(user);
   const bool connection_changed = UpdateConnectedUser(user, merged.has_value());
   if (merged && user < kUserCount) {
@@ -107,9 +106,8 @@ X_RESULT InputSystem::QueryState(u32 user, HeldButtons held_buttons, X_INPUT_STA
 }
 
 X_RESULT InputSystem::GetCapabilities(u32 user, u32 flags, X_INPUT_CAPABILITIES* caps) {
-  std::unique_lock lock(mutex_);
+  std::unique_lock lock = RefreshAndLock();
   if (!caps || !assignment_) return error::kDeviceNotConnected;
-  RefreshDevices();
   const Device* device = ChooseDeviceForUser(user);
   if (!device) return error::kDeviceNotConnected;
   X_INPUT_CAPABILITIES answer{};
@@ -122,9 +120,8 @@ X_RESULT InputSystem::GetCapabilities(u32 user, u32 flags, X_INPUT_CAPABILITIES*
 X_RESULT InputSystem::SetState(u32 user, const X_INPUT_VIBRATION* vibration) {
   if (!vibration) return error::kDeviceNotConnected;
   const X_INPUT_VIBRATION level = GetVibrationEnabled() ? *vibration : X_INPUT_VIBRATION{};
-  const std::lock_guard lock(mutex_);
+  const std::unique_lock lock = RefreshAndLock();
   if (!assignment_) return error::kDeviceNotConnected;
-  RefreshDevices();
 
   // Shared devices have no motors, so they decide the result only if the user has no pad.
   X_RESULT shared_result = error::kDeviceNotConnected;
@@ -142,9 +139,8 @@ X_RESULT InputSystem::SetState(u32 user, const X_INPUT_VIBRATION* vibration) {
 
 X_RESULT InputSystem::GetKeystroke(u32 user, u32 flags, X_INPUT_KEYSTROKE* keystroke) {
   if (!keystroke) return error::kBadArguments;
-  std::unique_lock lock(mutex_);
+  std::unique_lock lock = RefreshAndLock();
   if (!assignment_) return error::kDeviceNotConnected;
-  RefreshDevices();
   bool any_connected = false;
   for (const Device* device : DevicesForUser(user)) {
     X_INPUT_KEYSTROKE answer{};
@@ -226,6 +222,24 @@ void InputSystem::ToggleVibration() {
   for (u32 user = 0; user < kUserCount; ++user) SetState(user, &off);
 }
 
+// Every query looks for new devices on behalf of all users, because a game may look at a user
+// without a pad only after it was told of one.
+std::unique_lock<std::mutex> InputSystem::RefreshAndLock() {
+  std::unique_lock lock(mutex_);
+  if (!assignment_) return lock;
+  RefreshDevices();
+  if (!std::exchange(assignment_changed_, false)) return lock;
+  std::vector<std::pair<u32, bool>> changes;
+  for (u32 user = 0; user < kUserCount; ++user) {
+    const bool connected = MergeUserState(user).has_value();
+    if (UpdateConnectedUser(user, connected)) changes.emplace_back(user, connected);
+  }
+  lock.unlock();
+  for (const auto& [user, connected] : changes) AnnounceConnectionChange(user, connected);
+  lock.lock();
+  return lock;
+}
+
 void InputSystem::RefreshDevices() {
   fresh_devices_.clear();
   for (const auto& driver : drivers_) {
@@ -268,6 +282,7 @@ void InputSystem::NotifyAssignment() {
   std::vector<DeviceInfo> infos;
   for (const Device& device : devices_) infos.push_back(device.info);
   assignment_->OnDevicesChanged(infos);
+  assignment_changed_ = true;
 }
 
 const InputSystem::Device* InputSystem::FindDevice(DeviceId id) const {

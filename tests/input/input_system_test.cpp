@@ -6,6 +6,7 @@
 #include <map>
 #include <thread>
 
+#include "captured_log.h"
 #include "ui/fakes.h"
 
 namespace {
@@ -96,6 +97,31 @@ TEST_CASE_METHOD(Fixture, "a pad keeps its user, and a new one fills the lowest 
 
   system.SetDeviceAssignment(std::make_unique<SharedAssignment>());
   CHECK(Owners() == Ids{7, 0, 0, 0, 0});
+}
+
+TEST_CASE_METHOD(Fixture, "a query of one user announces who has joined and left") {
+  const auto announcements = [&](const std::function<X_RESULT()>& query) {
+    const test::CapturedLog log;
+    for (int i = 0; i < 2; ++i) query();
+    return log.Messages();
+  };
+  using Messages = std::vector<std::string>;
+  X_INPUT_CAPABILITIES caps;
+  X_INPUT_KEYSTROKE keystroke;
+  const X_INPUT_VIBRATION vibration{};
+  devices[1] = devices[2] = {};
+  CHECK(announcements([&] { return system.GetCapabilities(0, 0, &caps); }) ==
+        Messages{"New controller connected to slot 0.", "New controller connected to slot 1."});
+  devices.erase(1);
+  devices[3] = devices[4] = {};
+  CHECK(announcements([&] { return system.GetKeystroke(0, 0, &keystroke); }) ==
+        Messages{"New controller connected to slot 2."});
+  devices.erase(2);
+  CHECK(announcements([&] { return system.SetState(0, &vibration); }) ==
+        Messages{"Controller disconnected from slot 1."});
+  devices.erase(4);
+  CHECK(announcements([&] { return system.GetState(0, nullptr); }) ==
+        Messages{"Controller disconnected from slot 2."});
 }
 
 TEST_CASE_METHOD(Fixture, "a user's devices are merged, and the one used last is described") {

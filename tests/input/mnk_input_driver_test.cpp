@@ -71,10 +71,12 @@ struct Fixture {
   }
 
   const ScopedFlag enabled{"mnk_mode", "true"};
+  static inline u64 now = 0;
   bool active = true;
   ui::ConsoleAppContext context;
   MouseWindow window{context};
-  std::unique_ptr<MnkInputDriver> driver = std::make_unique<MnkInputDriver>(nullptr, 0);
+  std::unique_ptr<MnkInputDriver> driver =
+      std::make_unique<MnkInputDriver>(nullptr, 0, [] { return now; });
 };
 
 TEST_CASE_METHOD(Fixture, "the default key bindings make a pad") {
@@ -166,6 +168,29 @@ TEST_CASE_METHOD(Fixture, "bound keys are keystrokes, and losing the focus relea
   CHECK((newest.size() == 256 && newest.front()[1] == 2 && newest.back()[0] == 0x5820));
 }
 
+TEST_CASE_METHOD(Fixture, "a menu does not get the keystrokes of the play before it") {
+  window.Key(kW, true);
+  window.Key(kS, true);
+  CHECK(Drain() == Keystrokes{{0x5820, 1}, {0x5821, 1}});
+  now += 3000;
+  for (int i = 0; i < 200; ++i) PollHolding({kSpace});
+  window.Key(kW, false);
+  window.Key(kS, false);
+  window.Key(kD, true);
+  now += 1001;
+  PollHolding({kSpace});
+  window.Key(kReturn, true);
+  window.Key(kS, true);
+  // What the last menu saw pressed is released, and the keys that open this one are down.
+  CHECK(Drain() == Keystrokes{{0x5814, 1}, {0x5820, 2}, {0x5821, 2}, {0x5821, 1}});
+  window.Key(kD, false);
+  window.Key(kReturn, false);
+  window.Key(kD, true);
+  now += 1000;  // a slow frame
+  window.Key(kD, false);
+  CHECK(Drain() == Keystrokes{{0x5814, 2}, {0x5822, 1}, {0x5822, 2}});
+}
+
 TEST_CASE_METHOD(Fixture, "in pass-through mode the device is a keyboard") {
   const ScopedFlag passthrough("mnk_passthrough", "true");
   window.Key(kA, true);
@@ -175,6 +200,7 @@ TEST_CASE_METHOD(Fixture, "in pass-through mode the device is a keyboard") {
   window.Key(kA, false);
   window.Key(k0, true);
   window.Key(kF24, true);
+  now += 5000;  // text does not expire
   CHECK(
       Drain() ==
       Keystrokes{

@@ -25,16 +25,16 @@ TEST_CASE_METHOD(Fixture, "a guest reads the keyboard as a pad") {
   CHECK(game->WaitForExit() == 0);
 }
 
-TEST_CASE_METHOD(Fixture, "a gamepad joins a guest, steers it, rumbles and leaves") {
+TEST_CASE_METHOD(Fixture, "a gamepad joins during play, steers the guest, rumbles and leaves") {
   const auto game = Start("--virtual_pads");
   CHECK(game->WaitForExit() == 0);
   const std::string output = game->Output();
   size_t position = 0;
-  for (const char* line :
-       {"user 1 joined, announcements: 1", "rumble 65535 65535",
-        "user 1: buttons 0000, left X -20000", "rumble 20000 ", "user 1 left, announcements: 1"}) {
+  for (const char* line : {"user 0 joined", "announcements: 1", "announcements: 1", "user 1 joined",
+                           "rumble 65535 65535", "user 1: buttons 0000, left X -20000",
+                           "rumble 20000 ", "user 1 left", "announcements: 1"}) {
     CAPTURE(line, output);
-    REQUIRE((position = output.find(line, position)) != std::string::npos);
+    REQUIRE((position = output.find(line, position) + 1) != 0);
   }
 }
 

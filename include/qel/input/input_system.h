@@ -82,6 +82,9 @@ class InputSystem : public system::IInputSystem {
 
   X_RESULT QueryState(u32 user, HeldButtons held_buttons, X_INPUT_STATE* state);
 
+  // Also tells the guest who has joined or left. The lock is released for that.
+  [[nodiscard]] std::unique_lock<std::mutex> RefreshAndLock();
+
   // These require mutex_.
   void RefreshDevices();
   void NotifyAssignment();
@@ -103,7 +106,8 @@ class InputSystem : public system::IInputSystem {
   std::mutex mutex_;  // guards all that follows
   std::vector<std::unique_ptr<InputDriver>> drivers_;
   std::unique_ptr<DeviceAssignment> assignment_;
-  std::vector<Device> devices_;  // sorted by slot
+  bool assignment_changed_ = false;  // since the users' connections were checked
+  std::vector<Device> devices_;      // sorted by slot
   ActiveDeviceTracker tracker_;
   std::array<User, kUserCount> users_;
   std::set<std::pair<DeviceId, u16>> dialog_keys_;  // pressed in a dialog and not yet released

@@ -22,7 +22,6 @@ QEL_DEFINE_FLAG(bool, mnk_passthrough, false, "Input",
 namespace qel::input::mnk {
 namespace {
 
-constexpr size_t kMaxKeystrokes = 256;
 constexpr double kStickUnitsPerPixel = 200;
 
 std::atomic<bool> mouse_look_active = false;
@@ -55,8 +54,8 @@ ui::VirtualKey KeyOfButton(ui::MouseEvent::Button button) {
 void SetMouseLookActive(bool active) { mouse_look_active = active; }
 bool IsMouseLookActive() { return mouse_look_active; }
 
-MnkInputDriver::MnkInputDriver(ui::Window* window, size_t window_z_order)
-    : InputDriver(window, window_z_order) {
+MnkInputDriver::MnkInputDriver(ui::Window* window, size_t window_z_order, u64 (*clock_ms)())
+    : InputDriver(window, window_z_order), clock_ms_(clock_ms) {
   for (size_t i = 0; i < kPadControlCount; ++i) {
     const char* variable = kPadControls[i].variable;
     bindings_.Set(i, cvar::GetFlagByName(variable));
@@ -155,9 +154,9 @@ X_RESULT MnkInputDriver::SetDeviceVibration(DeviceId id, const X_INPUT_VIBRATION
 X_RESULT MnkInputDriver::GetDeviceKeystroke(DeviceId id, u32, X_INPUT_KEYSTROKE* keystroke) {
   if (!Owns(id)) return error::kDeviceNotConnected;
   const std::lock_guard lock(mutex_);
-  if (keystrokes_.empty()) return kErrorEmpty;
-  if (keystroke) *keystroke = keystrokes_.front();
-  keystrokes_.pop_front();
+  const auto oldest = keystrokes_.Pop(clock_ms_());
+  if (!oldest) return kErrorEmpty;
+  if (keystroke) *keystroke = *oldest;
   return error::kSuccess;
 }
 
@@ -182,11 +181,10 @@ void MnkInputDriver::OnMouseUp(ui::MouseEvent& event) {
 void MnkInputDriver::OnKeyChar(ui::KeyEvent& event) {
   if (!IsPassthrough() || !is_active()) return;
   const std::lock_guard lock(mutex_);
-  if (keystrokes_.empty()) return;
-  X_INPUT_KEYSTROKE& newest = keystrokes_.back();
-  if (!(newest.flags & keystroke_flag::kDown) || newest.unicode != 0) return;
-  newest.unicode = static_cast<u16>(event.virtual_key());
-  newest.flags = newest.flags | keystroke_flag::kValidUnicode;
+  X_INPUT_KEYSTROKE* newest = keystrokes_.newest();
+  if (!newest || !(newest->flags & keystroke_flag::kDown) || newest->unicode != 0) return;
+  newest->unicode = static_cast<u16>(event.virtual_key());
+  newest->flags = newest->flags | keystroke_flag::kValidUnicode;
 }
 
 void MnkInputDriver::OnMouseMove(ui::MouseEvent& event) {
@@ -207,7 +205,7 @@ void MnkInputDriver::OnLostFocus(ui::UISetupEvent&) {
   capture_.Release(*attached_window_);
   const std::lock_guard lock(mutex_);
   keys_.reset();
-  RefreshBoundKeystrokesLocked({});
+  keystrokes_.SetDown({}, clock_ms_());
   mouse_motion_ = {};
 }
 
@@ -220,14 +218,14 @@ void MnkInputDriver::HandleKey(const ui::KeyEvent& event, bool down) {
   // The window sends characters only during text input, which an overlay may have ended.
   if (!attached_window_->IsTextInputActive()) attached_window_->SetTextInputActive(true);
   const std::lock_guard lock(mutex_);
-  PushKeystrokeLocked(MakeRawKeystroke(event, down));
+  keystrokes_.PushText(MakeRawKeystroke(event, down));
 }
 
 void MnkInputDriver::SetKeyState(ui::VirtualKey key, bool down) {
   const bool active = is_active();
   const std::lock_guard lock(mutex_);
   if (const auto code = static_cast<size_t>(key); code < keys_.size()) keys_[code] = down;
-  RefreshBoundKeystrokesLocked(active ? bindings_.FindDown(keys_) : PadControlSet{});
+  keystrokes_.SetDown(active ? bindings_.FindDown(keys_) : PadControlSet{}, clock_ms_());
 }
 
 void MnkInputDriver::ApplyMouseCaptureFromUIThread() {
@@ -236,20 +234,6 @@ void MnkInputDriver::ApplyMouseCaptureFromUIThread() {
   capture_.Capture(*attached_window_);
   const std::lock_guard lock(mutex_);
   mouse_motion_ = {};
-}
-
-void MnkInputDriver::RefreshBoundKeystrokesLocked(PadControlSet down) {
-  const PadControlSet changed = down ^ std::exchange(reported_down_, down);
-  for (size_t i = 0; i < kPadControlCount; ++i) {
-    if (!changed[i] || kPadControls[i].key == pad_key::kNone) continue;
-    PushKeystrokeLocked({.virtual_key = kPadControls[i].key,
-                         .flags = down[i] ? keystroke_flag::kDown : keystroke_flag::kUp});
-  }
-}
-
-void MnkInputDriver::PushKeystrokeLocked(const X_INPUT_KEYSTROKE& keystroke) {
-  if (keystrokes_.size() == kMaxKeystrokes) keystrokes_.pop_front();
-  keystrokes_.push_back(keystroke);
 }
 
 }  // namespace qel::input::mnk

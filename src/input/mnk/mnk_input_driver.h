@@ -1,13 +1,14 @@
 #pragma once
 
+#include <qel/chrono/clock.h>
 #include <qel/input/input_driver.h>
 #include <qel/ui/window_listener.h>
 
 #include <atomic>
-#include <deque>
 #include <mutex>
 
 #include "input/mnk/key_bindings.h"
+#include "input/mnk/keystroke_queue.h"
 #include "input/mnk/mouse_capture.h"
 #include "input/mnk/pad_controls.h"
 #include "input/ui_thread_task.h"
@@ -25,7 +26,8 @@ class MnkInputDriver final : public InputDriver,
  public:
   static constexpr DeviceId kDeviceId{0x4D4E4B00};
 
-  MnkInputDriver(ui::Window* window, size_t window_z_order);
+  MnkInputDriver(ui::Window* window, size_t window_z_order,
+                 u64 (*clock_ms)() = chrono::Clock::QueryHostUptimeMillis);
   ~MnkInputDriver() override;
 
   X_STATUS Setup() override;
@@ -53,9 +55,7 @@ class MnkInputDriver final : public InputDriver,
   void ApplyMouseCaptureFromUIThread();
   void DetachFromWindow();
 
-  // These require mutex_.
-  void RefreshBoundKeystrokesLocked(PadControlSet down);
-  void PushKeystrokeLocked(const X_INPUT_KEYSTROKE& keystroke);
+  u64 (*const clock_ms_)();
 
   // UI thread only.
   ui::Window* attached_window_ = nullptr;
@@ -70,8 +70,7 @@ class MnkInputDriver final : public InputDriver,
   // A parsed copy, because the UI thread may replace the variables' strings at any time.
   KeyBindings bindings_;
   KeyStates keys_;
-  PadControlSet reported_down_;
-  std::deque<X_INPUT_KEYSTROKE> keystrokes_;
+  KeystrokeQueue keystrokes_{clock_ms_()};
   MouseMotion mouse_motion_;  // since the last query
   u32 packet_number_ = 0;
 };

@@ -77,10 +77,20 @@ struct Fixture : test::ExportFixture {
     };
     return Set(kRename, Information{replace, {}, 0u, *NewString(name)});
   }
+  // The next name in the open folder, or the status.
+  std::string Next(u32 pattern) {
+    const X_STATUS result =
+        X_STATUS(Call("NtQueryDirectoryFile", *handle, 0, 0, 0, block, info, 128, pattern, 0));
+    return result == 0 ? std::string(info->file_name, info->file_name_length)
+                       : fmt::format("{:08X}", result);
+  }
 
   test::TempDir disk;
   const MappedPtr<be_u32> handle = New<be_u32>();
   const MappedPtr<X_IO_STATUS_BLOCK> block = New<X_IO_STATUS_BLOCK>();
+  // The second one is room for the first one's name.
+  const MappedPtr<system::X_FILE_DIRECTORY_INFORMATION> info =
+      NewArray<system::X_FILE_DIRECTORY_INFORMATION>(2);
 };
 
 constexpr u64 kCurrent = u64(-2);
@@ -207,18 +217,22 @@ TEST_CASE_METHOD(Fixture, "a folder's entries are listed by pattern") {
   disk.Write("folder/c.bin", "");
   OnThread([&] {
     REQUIRE(Open("save:\\folder", kOpen, kRead, kDirectory) == 0);
-    const auto storage = NewArray<char>(128);
-    auto* const info = storage.as<system::X_FILE_DIRECTORY_INFORMATION*>();
-    const auto next = [&](u32 pattern) {
-      const X_STATUS result =
-          X_STATUS(Call("NtQueryDirectoryFile", *handle, 0, 0, 0, block, storage, 128, pattern, 0));
-      return result == 0 ? std::string(info->file_name, info->file_name_length)
-                         : fmt::format("{:08X}", result);
-    };
-    CHECK(next(NewString("*.bin")) == "a.bin");
+    CHECK(Next(NewString("*.bin")) == "a.bin");
     CHECK((info->end_of_file == 5 && block->information == 69));
-    CHECK(next(0) == "c.bin");
-    CHECK(next(0) == "80000006");
+    CHECK(Next(0) == "c.bin");
+    CHECK(Next(0) == "80000006");
+  });
+}
+
+TEST_CASE_METHOD(Fixture, "a title finds its files again whose names are ISO-8859-1") {
+  OnThread([&] {
+    REQUIRE(Open("save:\\J\xFCrgen", kCreate, kRead, kDirectory) == 0);
+    const u32 folder = *handle;
+    REQUIRE(Open("save:\\J\xFCrgen\\new", kCreate) == 0);
+    CHECK(Rename("J\xFCrgen.sav", false) == 0);
+    Call("NtClose", *handle);
+    *handle = folder;
+    CHECK(Next(NewString("J\xFC*.sav")) == "Jürgen.sav");
   });
 }
 

@@ -158,12 +158,12 @@ X_STATUS SetBasicInformation(Entry* entry, const X_FILE_BASIC_INFORMATION& infor
 
 // A bare name stays in the file's folder.
 X_STATUS Rename(Entry* entry, const X_FILE_RENAME_INFORMATION& information) {
-  const std::string_view name = ObjectName(&information.name);
+  const std::string name = string::utf8_from_bytes(ObjectName(&information.name));
   const Entry* folder = name.find('\\') == name.npos ? entry->parent() : nullptr;
   const auto root = LookupObject<XFile>(information.root_directory);
   if (root) folder = root->entry();
   const std::string path =
-      folder ? string::utf8_join_paths(folder->absolute_path(), name, '\\') : std::string(name);
+      folder ? string::utf8_join_paths(folder->absolute_path(), name, '\\') : name;
   return entry->Rename(to_path(path), information.replace_existing != 0);
 }
 

@@ -5,6 +5,7 @@
 #include <qel/logging.h>
 #include <qel/status.h>
 #include <qel/stream/byte_stream.h>
+#include <qel/string/utf8.h>
 #include <qel/system/kernel_state.h>
 #include <qel/system/xfile.h>
 #include <qel/system/xiocompletion.h>
@@ -30,7 +31,9 @@ const memory::BaseHeap* FindHeap(const memory::Memory& memory, u32 address, u32 
 }
 
 // A convention from DOS: "*.*" also matches names without a dot.
-std::string_view ToRule(std::string_view pattern) { return pattern == "*.*" ? "*" : pattern; }
+std::string ToRule(std::string_view pattern) {
+  return pattern == "*.*" ? "*" : string::utf8_from_bytes(pattern);
+}
 
 }  // namespace
 

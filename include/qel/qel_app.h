@@ -66,7 +66,7 @@ class QelApp : public ui::WindowedApp {
 
   // Null before OnPreSetup.
   Runtime* runtime() const { return runtime_.get(); }
-  // Null without a display, or with `headless`.
+  // Null when the program runs without one.
   ui::Window* window() const;
   // Null without overlays.
   ui::ImGuiDrawer* imgui_drawer() const;

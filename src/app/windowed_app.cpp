@@ -64,6 +64,12 @@ int RunApp(Context& context, AppFactory create, const std::filesystem::path& con
   }
 }
 
+// A saved `headless` only answers the game's prompts: without a window there would be no overlay in
+// which to switch it off again.
+bool WantsWindow() {
+  return !FLAGS_headless_storage_() || cvar::GetFlagSource("headless") == cvar::Source::Config;
+}
+
 }  // namespace
 
 int RunWindowedApp(int argc, char** argv, const std::string& name, AppFactory create) {
@@ -78,7 +84,7 @@ int RunWindowedApp(int argc, char** argv, const std::string& name, AppFactory cr
     QEL_LOG_WARN(log::core, "'{}' is no option and has no effect", argument);
   }
 
-  if (!FLAGS_headless_storage_()) {
+  if (WantsWindow()) {
     SDLWindowedAppContext context;
     if (context.Initialize()) return RunApp(context, create, config_file);
     QEL_LOG_WARN(log::core, "No display could be opened; running without a window");

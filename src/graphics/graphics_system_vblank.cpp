@@ -64,24 +64,27 @@ void GraphicsSystem::StopVblankThread() {
 }
 
 void GraphicsSystem::VblankThreadMain() {
-  constexpr u32 kVblanksPerRateCheck = 64;
+  using std::chrono::steady_clock;
+  constexpr auto kRateCheckInterval = 1s;
   VblankSchedule schedule(Clock::guest_tick_frequency(), QueryVblankRate());
   schedule.Advance(Clock::QueryGuestTickCount(), FLAGS_vsync_storage_());
-  u32 vblank_count = 0;
+  auto next_rate_check = steady_clock::now() + kRateCheckInterval;
   while (vsync_running_) {
+    // Not after a number of vblanks: the user may have typed a very low rate on the way to another.
+    if (const auto now = steady_clock::now(); now >= next_rate_check) {
+      next_rate_check = now + kRateCheckInterval;
+      if (const double rate = QueryVblankRate(); rate != schedule.rate_hz()) {
+        schedule.set_rate_hz(rate);
+        schedule.Advance(Clock::QueryGuestTickCount(), FLAGS_vsync_storage_());
+        QEL_LOG_INFO(log::gpu, "Guest vblank rate now {} Hz", rate);
+      }
+    }
     if (const u64 now = Clock::QueryGuestTickCount(); now < schedule.deadline()) {
       ApproachDeadline(schedule.deadline() - now);
       continue;
     }
     command_processor_->increment_counter();
     DispatchInterruptCallback(InterruptSource::kVblank, -1);
-
-    if (++vblank_count % kVblanksPerRateCheck == 0) {
-      if (const double rate = QueryVblankRate(); rate != schedule.rate_hz()) {
-        schedule.set_rate_hz(rate);
-        QEL_LOG_INFO(log::gpu, "Guest vblank rate now {} Hz", rate);
-      }
-    }
     schedule.Advance(Clock::QueryGuestTickCount(), FLAGS_vsync_storage_());
   }
 }

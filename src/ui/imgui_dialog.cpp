@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "ui/modal.h"
+
 namespace qel::ui {
 namespace {
 
@@ -9,16 +11,13 @@ class MessageBoxDialog final : public ImGuiDialog {
  public:
   MessageBoxDialog(ImGuiDrawer* drawer, std::string title, std::string body)
       : ImGuiDialog(drawer), title_(std::move(title)), body_(std::move(body)) {
-    // ImGui windows need a name; this one is displayed as an empty title.
-    if (title_.empty()) title_ = "##message_box";
+    if (title_.empty()) title_ = " ";  // ImGui windows need a name
   }
 
  private:
   void OnDraw(ImGuiIO&) override {
     if (!std::exchange(popup_opened_, true)) ImGui::OpenPopup(title_.c_str());
-    if (!ImGui::BeginPopupModal(title_.c_str(), nullptr, ImGuiWindowFlags_AlwaysAutoResize)) {
-      return Close();
-    }
+    if (!BeginModal(title_)) return Close();
     ImGui::InputTextMultiline("##body", body_.data(), body_.size() + 1, {600, 0},
                               ImGuiInputTextFlags_ReadOnly | ImGuiInputTextFlags_AutoSelectAll);
     if (ImGui::Button("OK")) {

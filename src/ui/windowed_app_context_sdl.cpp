@@ -29,10 +29,24 @@ bool SDLWindowedAppContext::Initialize() {
   // Closing a window is a request to that window's listeners. SDL would follow it with a quit
   // event, which asks them a second time.
   SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
-  const std::string& driver = FLAGS_video_driver_storage_();
+  std::string driver = FLAGS_video_driver_storage_();
+  // Without a window, the player could not change a saved driver again.
+  const bool is_invisible = driver == "dummy" || driver == "offscreen";
+  if (is_invisible && cvar::GetFlagSource("video_driver") == cvar::Source::Config) {
+    QEL_LOG_WARN(log::core, "The saved video_driver \"{}\" shows nothing, so SDL chooses one",
+                 driver);
+    driver.clear();
+  }
   if (!driver.empty()) SDL_SetHint(SDL_HINT_VIDEO_DRIVER, driver.c_str());
   SetX11ErrorHandlers();
-  if (!SDL_InitSubSystem(SDL_INIT_VIDEO)) {
+  bool is_open = SDL_InitSubSystem(SDL_INIT_VIDEO);
+  if (!is_open && !driver.empty()) {
+    QEL_LOG_WARN(log::core, "The video driver \"{}\" of video_driver fails, so SDL chooses one: {}",
+                 driver, SDL_GetError());
+    SDL_ResetHint(SDL_HINT_VIDEO_DRIVER);
+    is_open = SDL_InitSubSystem(SDL_INIT_VIDEO);
+  }
+  if (!is_open) {
     QEL_LOG_ERROR(log::core, "SDL_InitSubSystem(SDL_INIT_VIDEO) failed: {}", SDL_GetError());
     return false;
   }

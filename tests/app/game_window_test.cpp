@@ -18,7 +18,7 @@ struct Game {
 
   std::unique_ptr<Process> Start(std::vector<std::string> options,
                                  const std::vector<std::string>& environment = {}) {
-    options.insert(options.begin(), {ENDLESS_GAME, "--game_data_root=" + folder.path().string(),
+    options.insert(options.begin(), {program.string(), "--game_data_root=" + folder.path().string(),
                                      "--user_data_root=" + folder.path().string(),
                                      "--no-fullscreen", "--resolution=480p"});
     return display->Start(options, environment);
@@ -26,6 +26,7 @@ struct Game {
 
   static constexpr const char* kPlugin = "--gpu_plugin=xenos";
   const TempDir folder;
+  std::filesystem::path program = ENDLESS_GAME;
   std::optional<VirtualDisplay> display{std::in_place,
                                         VirtualDisplay::Options{.window_manager = true}};
 };
@@ -49,6 +50,17 @@ TEST_CASE_METHOD(Game, "a game has overlays only with a window and a GPU plug-in
     CHECK(status == 0);
     CHECK(game->Output().contains(row.expected));
     CHECK(game->Output().contains("No display could be opened") == row.warns);
+  }
+}
+
+TEST_CASE_METHOD(Game, "no saved setting leaves a game without its window") {
+  program = folder.path() / "endless_game";
+  std::filesystem::copy(ENDLESS_GAME, program);
+  for (const std::string driver : {"missing", "offscreen"}) {
+    folder.Write("endless.toml", "headless = true\nvideo_driver = \"" + driver + "\"\n");
+    const auto game = Start({}, {"SDL_VIDEO_DRIVER"});
+    CHECK(game->WaitForOutput("window=true"));
+    CHECK(game->Output().contains("SDL video driver: x11"));
   }
 }
 

@@ -4,6 +4,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <array>
 #include <atomic>
 #include <catch2/catch_test_macros.hpp>
 #include <catch2/matchers/catch_matchers_floating_point.hpp>
@@ -82,6 +83,31 @@ TEST_CASE_METHOD(GuestClockFixture, "the guest's system time can be set and then
   CHECK(time >= kNewYear2006);
   CHECK(std::chrono::microseconds((time - kNewYear2006) / 10) < margin);
   CHECK(std::chrono::abs(due - before - std::chrono::seconds(1)) < margin);
+}
+
+TEST_CASE_METHOD(GuestClockFixture, "the guest's clocks go on when their scaling is switched") {
+  const auto read = [] {
+    return std::array{Clock::QueryGuestTickCount() / 5, Clock::QueryGuestSystemTime(),
+                      u64{Clock::QueryGuestUptimeMillis()} * 10'000};
+  };
+  for (const bool starts_unscaled : {false, true}) {
+    FLAGS_clock_no_scaling_storage_() = starts_unscaled;
+    Clock::set_guest_tick_frequency(50'000'000);
+    Clock::set_guest_system_time_base(Clock::QueryHostSystemTime());
+    const u64 host_ticks = Clock::QueryHostTickCount();
+    const auto before = read();
+    CHECK((before[0] >= host_ticks) == starts_unscaled);
+    for (const bool is_unscaled : {!starts_unscaled, starts_unscaled}) {
+      FLAGS_clock_no_scaling_storage_() = is_unscaled;
+      const auto after = read();
+      for (std::size_t clock = 0; clock < after.size(); ++clock) {
+        CAPTURE(starts_unscaled, is_unscaled, clock);
+        const i64 passed = static_cast<i64>(after[clock] - before[clock]);
+        // The clocks have different resolutions, and the test may be interrupted.
+        CHECK((passed > -kSecond / 100 && passed < 60 * kSecond));
+      }
+    }
+  }
 }
 
 TEST_CASE_METHOD(GuestClockFixture, "the guest's date goes on while the host is suspended") {

@@ -78,10 +78,17 @@ TEST_CASE("vblanks keep their phase, but are not made up for after a pause") {
   CHECK(schedule.deadline() == 500'834'167);
   schedule.Advance(500'834'167, false);
   CHECK(schedule.deadline() == 500'884'167);
+  schedule.set_rate_hz(0.01);
+  schedule.Advance(500'884'167, true);
+  schedule.set_rate_hz(50);
+  schedule.Advance(501'000'000, true);
+  CHECK(schedule.deadline() == 502'000'000);
 }
 
 TEST_CASE_METHOD(RecordingFixture, "the vblank timer follows a new rate") {
   WaitUntil([&] { return recorder.counter() > 0; });
+  SetVariable("gpu_vblank_hz", "0.001");
+  WaitUntil([&] { return Logged("Guest vblank rate now 0.001 Hz") == 1; });
   SetVariable("gpu_vblank_hz", "1500");
   WaitUntil([&] { return recorder.counter() > 200; });
   CHECK(Logged("Guest vblank rate now 1500 Hz") == 1);

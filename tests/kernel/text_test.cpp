@@ -148,4 +148,40 @@ TEST_CASE_METHOD(Fixture, "counted strings are made, joined, compared and conver
   });
 }
 
+TEST_CASE_METHOD(Fixture, "letters of all alphabets have their other case") {
+  OnThread([&] {
+    const struct {
+      u32 c, upper, lower;
+    } cases[] = {
+        {'a', 'A', 'a'},
+        {u'\u00E9', u'\u00C9', u'\u00E9'},
+        {u'\u0142', u'\u0141', u'\u0142'},  // Polish
+        {u'\u03C9', u'\u03A9', u'\u03C9'},  // Greek
+        {u'\u0416', u'\u0416', u'\u0436'},  // Russian
+        {u'\u011F', u'\u011E', u'\u011F'},  // Turkish
+        // Turkish, too, but no partners of the Latin ones.
+        {u'\u0131', u'\u0131', u'\u0131'},
+        {u'\u0130', u'\u0130', u'\u0130'},
+        {u'\u00FF', u'\u0178', u'\u00FF'},
+        {u'\u00F7', u'\u00F7', u'\u00F7'},
+        {u'\u6587', u'\u6587', u'\u6587'},
+    };
+    for (const auto& [c, upper, lower] : cases) {
+      CAPTURE(c);
+      CHECK(Call("RtlUpcaseUnicodeChar", c) == upper);
+      CHECK(Call("RtlDowncaseUnicodeChar", c) == lower);
+    }
+    CHECK(Call("RtlUpperChar", 0xFF) == 0xFF);
+
+    const auto word = [&](std::u16string_view text) {
+      return New<X_UNICODE_STRING>({static_cast<u16>(2 * text.size()),
+                                    static_cast<u16>(2 * text.size()),
+                                    NewWideText(text).guest_address()});
+    };
+    const auto a = word(u"\u0418\u0433\u0440\u0430"), b = word(u"\u0438\u0413\u0420\u0410");
+    CHECK(Call("RtlCompareUnicodeString", a, b, 1) == 0);
+    CHECK(Call("RtlCompareUnicodeString", a, b, 0) != 0);
+  });
+}
+
 }  // namespace

@@ -39,11 +39,11 @@ class Clock {
   static void set_guest_time_scalar(double scalar);
   // Guest ticks per host tick, as a reduced fraction.
   static std::pair<u64, u64> guest_tick_ratio();
-  // The guest's system time at guest tick 0.
+  // The guest's system time at its start. Setting it starts the guest's uptime anew.
   static u64 guest_system_time_base();
   static void set_guest_system_time_base(u64 time_base);
 
-  // Never decreases.
+  // Never decreases or jumps, also when `clock_no_scaling` changes.
   static u64 QueryGuestTickCount();
   static u64 QueryGuestSystemTime();
   // Stays at 0xFFFFFFFF once it is there.

@@ -9,6 +9,8 @@ namespace qel::kernel::xam {
 u32 plXamNotifyCreateListener(u64 mask, u32 is_system, u32 max_version);
 
 u32 plXGetGameRegion();
+// The user's language, or English if `user_language` is none of the console's.
+u32 plXGetLanguage();
 
 // Whether a thread is waiting for a system dialog to close.
 bool plXamIsUIActive();

@@ -37,8 +37,8 @@ class WindowedApp {
 };
 
 // The whole of a program's main: reads the configuration variables, starts logging, and runs the
-// app until it quits or is asked to end. Its context is an SDLWindowedAppContext, unless `headless`
-// is set or there is no display.
+// app until it quits or is asked to end. Its context is an SDLWindowedAppContext, unless there is
+// no display, or the command line or the environment sets `headless`.
 int RunWindowedApp(int argc, char** argv, const std::string& name,
                    std::unique_ptr<WindowedApp> (*create)(WindowedAppContext& app_context));
 

@@ -95,13 +95,14 @@ auto ReadLine(Read read) {
 constinit std::atomic<u64> tick_frequency{0};
 constinit std::atomic<double> time_scalar{1.0};
 constinit std::atomic<u64> system_time_base{0};
+constinit std::atomic<u64> ticks_before_start{0};
 constinit std::atomic<i64> suspended_before_start{0};
 
 // Until the runtime sets the console's frequency, the guest's clock runs like the host's.
 [[maybe_unused]] const bool started = [] {
   tick_frequency = Clock::QueryHostTickFrequency();
-  Clock::set_guest_system_time_base(Clock::QueryHostSystemTime());
   line.Begin(Clock::QueryHostTickCount(), 0);
+  Clock::set_guest_system_time_base(Clock::QueryHostSystemTime());
   return true;
 }();
 
@@ -110,7 +111,8 @@ void UpdateRatio() {
     const double scalar = time_scalar;
     const u64 guest = tick_frequency, host = Clock::QueryHostTickFrequency();
     const u64 now = Clock::QueryHostTickCount();
-    line.Begin(now, line.At(now));
+    // Without scaling, the guest's ticks are the host's.
+    IsScaled() ? line.Begin(now, line.At(now)) : line.Begin(0, 0);
     if (scalar > 1) {
       line.SetRatio(guest * static_cast<u64>(scalar * 10), host * 10);
     } else {
@@ -123,7 +125,8 @@ void UpdateRatio() {
 u64 GuestUptime() {
   const u64 frequency = tick_frequency;
   const u64 divisor = std::gcd(kFileTimeFrequency, frequency);
-  return Multiply(Clock::QueryGuestTickCount(), kFileTimeFrequency / divisor, frequency / divisor);
+  return Multiply(Clock::QueryGuestTickCount() - ticks_before_start, kFileTimeFrequency / divisor,
+                  frequency / divisor);
 }
 
 // How much the guest's system time has gained on its uptime, because the host was suspended.
@@ -175,15 +178,14 @@ std::pair<u64, u64> Clock::guest_tick_ratio() {
 u64 Clock::guest_system_time_base() { return system_time_base; }
 void Clock::set_guest_system_time_base(u64 time_base) {
   system_time_base = time_base;
+  ticks_before_start = QueryGuestTickCount();
   suspended_before_start = QueryHostSuspendedTime();
 }
 
+// Independent of `clock_no_scaling`, which the user may change during play: a game whose clock
+// jumps by the host's uptime waits for days, or calculates days of its world at once.
 u64 Clock::QueryGuestTickCount() {
-  const bool is_scaled = IsScaled();
-  return ReadLine([is_scaled] {
-    const u64 now = QueryHostTickCount();
-    return is_scaled ? line.At(now) : line.Scale(now);
-  });
+  return ReadLine([] { return line.At(QueryHostTickCount()); });
 }
 
 u64 Clock::QueryGuestSystemTime() {

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 
+#include "ui/modal.h"
+
 namespace qel::kernel::xam {
 namespace {
 
@@ -72,9 +74,7 @@ void XamDialog::OnDraw(ImGuiIO&) {
   if (is_first_frame) ImGui::OpenPopup(title_.c_str());
   // What is being typed into an overlay goes on there.
   const int focus = ImGui::GetIO().WantTextInput ? ImGuiWindowFlags_NoFocusOnAppearing : 0;
-  if (!ImGui::BeginPopupModal(title_.c_str(), nullptr, ImGuiWindowFlags_AlwaysAutoResize | focus)) {
-    return Close();
-  }
+  if (!ui::BeginModal(title_, focus)) return Close();
   if (DrawContents(is_first_frame)) {
     ImGui::CloseCurrentPopup();
     Close();
@@ -103,10 +103,7 @@ bool MessageBoxDialog::HandleKeys() {
 }
 
 bool MessageBoxDialog::DrawContents(bool is_first_frame) {
-  // A fixed limit, because the window takes its own width from its contents.
-  ImGui::PushTextWrapPos(ImGui::GetMainViewport()->WorkSize.x * 0.7f);
-  if (!description_.empty()) ImGui::TextUnformatted(description_.c_str());
-  ImGui::PopTextWrapPos();
+  if (!description_.empty()) ui::DrawDialogText(description_);
   const bool entered = !is_first_frame && HandleKeys();
   // A box without buttons still needs a way out.
   bool answered = buttons_.empty() && (ImGui::Button("OK") || entered);
@@ -139,7 +136,7 @@ KeyboardInputDialog::KeyboardInputDialog(ui::ImGuiDrawer* drawer, const std::str
 }
 
 bool KeyboardInputDialog::DrawContents(bool is_first_frame) {
-  if (!description_.empty()) ImGui::TextWrapped("%s", description_.c_str());
+  if (!description_.empty()) ui::DrawDialogText(description_);
   if (is_first_frame) ImGui::SetKeyboardFocusHere(0);
   const bool entered =
       ImGui::InputText("##body", edit_buffer_.data(), edit_buffer_.size(),

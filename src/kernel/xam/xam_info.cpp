@@ -3,18 +3,20 @@
 #include <qel/logging.h>
 #include <qel/ppc/export.h>
 #include <qel/string/utf8.h>
+#include <qel/system/flags.h>
 #include <qel/system/user_module.h>
 #include <qel/system/util/xdbf.h>
 
 #include <algorithm>
-#include <ctime>
 #include <mutex>
 #include <string>
+#include <utility>
 
 #include "kernel/guest_access.h"
 #include "kernel/xam/guest_text.h"
 #include "kernel/xam/module.h"
 #include "kernel/xam/results.h"
+#include "kernel/xboxkrnl/time_zone.h"
 
 // Queries about the console and the title: ids, dates, resource locators, system memory.
 
@@ -36,16 +38,6 @@ u32 CreateOnlineSchema() {
     std::ranges::copy(kEmptySchema, record->data);
   }
   return address;
-}
-
-std::tm ToLocalTime(u64 file_time) {
-  constexpr u64 kTicksPerSecond = 10'000'000;
-  constexpr std::time_t kSecondsFrom1601To1970 = 11'644'473'600;
-  const std::time_t time =
-      static_cast<std::time_t>(file_time / kTicksPerSecond) - kSecondsFrom1601To1970;
-  std::tm local = {};
-  localtime_r(&time, &local);
-  return local;
 }
 
 // Module 0 means a file of the system's own.
@@ -87,7 +79,13 @@ u32 plXGetGameRegion() { return 0xFFFF; }
 constexpr auto& XGetGameRegion_entry = plXGetGameRegion;
 QEL_EXPORT(XGetGameRegion)
 
-system::XLanguage XGetLanguage_entry() { return system::XLanguage::kEnglish; }
+u32 plXGetLanguage() {
+  constexpr u32 kFirst = std::to_underlying(system::XLanguage::kEnglish);
+  constexpr u32 kLast = std::to_underlying(system::XLanguage::kRussian);
+  const u32 language = FLAGS_user_language_storage_();
+  return language >= kFirst && language <= kLast ? language : kFirst;
+}
+constexpr auto& XGetLanguage_entry = plXGetLanguage;
 QEL_EXPORT(XGetLanguage)
 
 void XGetVideoMode_entry(system::X_VIDEO_MODE* mode) {
@@ -136,7 +134,7 @@ u32 XamGetOnlineSchema_entry() {
 QEL_EXPORT(XamGetOnlineSchema)
 
 void XamFormatDateString_entry(u32, u64 file_time, MappedPtr<be_u16> buffer, u32 capacity) {
-  const std::tm time = ToLocalTime(file_time);
+  const std::tm time = xboxkrnl::ToLocalTime(file_time);
   const std::string text =
       fmt::format("{:02d}/{:02d}/{}", time.tm_mon + 1, time.tm_mday, time.tm_year + 1900);
   WritePaddedWideText(buffer, capacity, string::to_utf16(text));
@@ -144,7 +142,7 @@ void XamFormatDateString_entry(u32, u64 file_time, MappedPtr<be_u16> buffer, u32
 QEL_EXPORT(XamFormatDateString)
 
 void XamFormatTimeString_entry(u32, u64 file_time, MappedPtr<be_u16> buffer, u32 capacity) {
-  const std::tm time = ToLocalTime(file_time);
+  const std::tm time = xboxkrnl::ToLocalTime(file_time);
   const std::string text = fmt::format("{:02d}:{:02d}", time.tm_hour, time.tm_min);
   WritePaddedWideText(buffer, capacity, string::to_utf16(text));
 }

@@ -1,11 +1,14 @@
 #include <qel/cvar.h>
+#include <qel/kernel/xam.h>
 #include <qel/ppc/export.h>
 #include <qel/status.h>
 #include <qel/system/flags.h>
 
 #include <algorithm>
+#include <bit>
 
 #include "kernel/xboxkrnl/guest_types.h"
+#include "kernel/xboxkrnl/time_zone.h"
 
 // The console's settings that titles read.
 
@@ -22,14 +25,22 @@ struct Setting {
   u32 (*value)();
 };
 
-// The console's time is UTC.
-u32 NoTimeDifference() { return 0; }
+// The bytes of a name or a date.
+template <typename T>
+u32 Pack(const T& value) {
+  return std::bit_cast<be_u32>(value);
+}
 
 constexpr Setting kSettings[] = {
-    {0x01, 4, NoTimeDifference},  // from local time to UTC
-    {0x06, 4, NoTimeDifference},  // in winter
-    {0x07, 4, NoTimeDifference},  // in summer
-    {0x09, 4, [] { return FLAGS_user_language_storage_(); }},
+    {0x01, 4, [] { return static_cast<u32>(QueryTimeZone().bias); }},
+    {0x02, 4, [] { return Pack(QueryTimeZone().standard.name); }},
+    {0x03, 4, [] { return Pack(QueryTimeZone().other.name); }},
+    {0x04, 4, [] { return Pack(QueryTimeZone().standard.begin); }},
+    {0x05, 4, [] { return Pack(QueryTimeZone().other.begin); }},
+    {0x06, 4, [] { return 0u; }},  // to be added in the standard season
+    {0x07, 4, [] { return static_cast<u32>(QueryTimeZone().other_bias); }},
+    {0x09, 4, xam::plXGetLanguage},
+    {0x0C, 4, [] { return 0u; }},  // flags, of which one would switch the summer time off
     {0x0E, 1, [] { return FLAGS_user_country_storage_(); }},
 };
 

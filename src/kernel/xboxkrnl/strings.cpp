@@ -1,5 +1,7 @@
+#include <locale.h>
 #include <qel/ppc/export.h>
 #include <qel/status.h>
+#include <wctype.h>
 
 #include <algorithm>
 #include <cstring>
@@ -24,14 +26,30 @@ std::size_t Length(const WideChar* text) {
   return length;
 }
 
-// Letters of the first 256 characters have their other case 32 places away.
-constexpr u16 Downcase(u16 c) {
+// The first 256 characters have their other case 32 places away.
+constexpr u8 Downcase(u8 c) {
   const bool upper = (c >= 'A' && c <= 'Z') || (c >= 0xC0 && c <= 0xDE && c != 0xD7);
   return upper ? c + 32 : c;
 }
-constexpr u16 Upcase(u16 c) {
+constexpr u8 Upcase(u8 c) {
   const bool lower = (c >= 'a' && c <= 'z') || (c >= 0xE0 && c <= 0xFE && c != 0xF7);
   return lower ? c - 32 : c;
+}
+
+// The others have it in the host's tables, which are the same for all users. Those tables also lead
+// from some letters to ASCII, such as from the Turkish dotless i to "I", but not back again: these
+// keep their case, as on the console.
+constexpr u16 kFirstInTables = 0xFF;  // y with a diaeresis
+u16 ConvertCase(u16 c, wint_t (*convert)(wint_t, locale_t)) {
+  static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+  const wint_t converted = unicode ? convert(c, unicode) : c;
+  return converted < kFirstInTables ? c : static_cast<u16>(converted);
+}
+u16 Downcase(u16 c) {
+  return c < kFirstInTables ? Downcase(static_cast<u8>(c)) : ConvertCase(c, towlower_l);
+}
+u16 Upcase(u16 c) {
+  return c < kFirstInTables ? Upcase(static_cast<u8>(c)) : ConvertCase(c, towupper_l);
 }
 
 constexpr u16 Widen(char c) { return static_cast<u8>(c); }
@@ -82,7 +100,7 @@ i32 Compare(const X_ANSI_STRING& a, const X_ANSI_STRING& b, bool ignore_case) {
   for (std::size_t i = 0; i < std::min(a_length, b_length); ++i) {
     u16 a_char = Widen(a_text[i]);
     u16 b_char = Widen(b_text[i]);
-    if (ignore_case) {
+    if (ignore_case && a_char != b_char) {
       a_char = Upcase(a_char);
       b_char = Upcase(b_char);
     }

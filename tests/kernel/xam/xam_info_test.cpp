@@ -85,6 +85,18 @@ TEST_CASE_METHOD(XamFixture, "dates and times are local, and truncated to the bu
   tzset();
 }
 
+TEST_CASE_METHOD(XamFixture, "games see the user's language, or English") {
+  const std::pair<const char*, u32> languages[] = {{"1", 1}, {"3", 3},  {"12", 12},
+                                                   {"0", 1}, {"13", 1}, {"4294967295", 1}};
+  for (const auto& [setting, language] : languages) {
+    const ScopedFlag flag("user_language", setting);
+    const auto console_setting = New<be_u32>();
+    CHECK(Run("XGetLanguage") == language);
+    CHECK(Run("ExGetXConfigSetting", 3, 9, console_setting, 4, 0) == 0);
+    CHECK(*console_setting == language);
+  }
+}
+
 TEST_CASE_METHOD(XamFixture, "a resource locator names a module or a local file") {
   const auto buffer = NewArray<be_u16>(64);
   Run("XamBuildResourceLocator", 0x100000ABC, NewWideText(u"skin"), NewWideText(u"main"), buffer,

@@ -182,6 +182,26 @@ TEST_CASE_METHOD(DialogFixture, "a long message is wrapped to fit the window") {
   thread->Wait();
 }
 
+TEST_CASE_METHOD(DialogFixture, "a dialog shows its whole title") {
+  const std::string question = "Do you want to overwrite your saved game?";
+  std::string story;
+  for (int i = 0; i < 9; ++i) story += question + ' ';
+  const std::string titles[] = {question, story, "Save ##2", "Two\nlines"};
+  for (const std::string& title : titles) {
+    const Overlapped request = NewOverlapped();
+    REQUIRE(Run("XamShowKeyboardUI", 0, 0, 0, NewWideText(string::to_utf16(title)), 0,
+                NewWideText(u"----"), 4, request) == 997);
+    CHECK(Shows(title.c_str()));
+    const ImGuiWindow* const window = ImGui::FindWindowByName(title.c_str());
+    CHECK(window->ScrollMax.x == 0);
+    if (!(window->Flags & ImGuiWindowFlags_NoTitleBar)) {
+      CHECK(window->Size.x > ImGui::CalcTextSize(title.c_str()).x);
+    }
+    Press(ui::VirtualKey::kReturn);
+    CHECK(Await(request) == 0);
+  }
+}
+
 TEST_CASE_METHOD(DialogFixture, "a second message box waits for the first") {
   const auto first = New<be_u32>(9), second = New<be_u32>(9);
   const auto first_thread = AskAndWait(u"First?", first);

@@ -67,6 +67,20 @@ TEST_CASE_METHOD(TitleFixture, "the title's image describes its process and its 
   // The variable that the image has in every thread.
   const u32 storage = memory.TranslateVirtual<X_KPCR*>(thread->pcr_address())->tls_static_address;
   CHECK(*memory.TranslateVirtual<be_u32*>(storage) == 5);
+  CHECK(runtime.PrepareModuleLaunch()->active_cpu() == 0);
+}
+
+TEST_CASE_METHOD(ThreadFixture, "threads that are older than the title get its thread-local data") {
+  const auto thread =
+      make_object<XHostThread>(kernel, 0, XThread::kCreateSuspended, [] { return 0; });
+  REQUIRE(thread->Create() == 0);
+  WriteTitle(game);
+  REQUIRE(runtime.LoadXexImage("game:\\title.xex") == 0);
+  REQUIRE(thread->SetTLSValue(0, 7));
+  const u32 variable = memory.TranslateVirtual<X_KPCR*>(thread->pcr_address())->tls_static_address;
+  CHECK(*memory.TranslateVirtual<be_u32*>(variable) == 5);
+  const u32 slots = thread->guest_record<X_KTHREAD>()->tls_address;
+  CHECK(*memory.TranslateVirtual<be_u32*>(slots) == 7);
 }
 
 TEST_CASE("unlocked achievements are there in the next run") {

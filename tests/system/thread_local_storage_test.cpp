@@ -25,11 +25,15 @@ TEST_CASE_METHOD(ThreadFixture, "slots are given out from the first one, and com
       CHECK(kernel->AllocateTLS(context) == slot);
     }
 
-    CHECK(other->SetTLSValue(3, 7));
+    // Host threads have slots too, because they run the guest's callbacks.
+    XThread* const threads[] = {other.get(), XThread::GetCurrentThread()};
+    for (XThread* const thread : threads) CHECK(thread->SetTLSValue(3, 7));
     kernel->FreeTLS(context, 3);
-    u32 value = 1;
-    CHECK(other->GetTLSValue(3, &value));
-    CHECK(value == 0);
+    u32 value;
+    for (const XThread* const thread : threads) {
+      CHECK(thread->GetTLSValue(3, &value));
+      CHECK(value == 0);
+    }
     CHECK(kernel->AllocateTLS(context) == 3);
 
     // Without a word from the image there is room for 1024.

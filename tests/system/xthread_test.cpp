@@ -103,6 +103,15 @@ TEST_CASE_METHOD(ThreadFixture, "a thread finds its stack, its processor and its
   CHECK(with_startup->exit_status() == 0);
 }
 
+TEST_CASE_METHOD(ThreadFixture, "the guest's threads take turns on the processors") {
+  const u32 returns = AddFunction([](PPCContext&, u8*) {});
+  const u8 first = Start(returns)->active_cpu();
+  // The host's own threads, of which some configurations have more, take no turn.
+  const auto host_thread = make_object<XHostThread>(kernel, 0, 0, [] { return 0; });
+  REQUIRE(host_thread->Create() == 0);
+  CHECK(Start(returns)->active_cpu() == (first + 1) % 6);
+}
+
 TEST_CASE_METHOD(ThreadFixture, "a thread leaves nothing behind, whichever way it ends") {
   const u32 returns = AddFunction([](PPCContext&, u8*) {});
   const u32 exits = AddFunction([](PPCContext&, u8*) {

@@ -43,6 +43,7 @@ class XThread : public XObject {
     kHighPriority = 0x20,
     kNormalPriority = 0x40,
     // The top byte is the initial affinity mask.
+    kOnFirstProcessor = 0x01000000,
   };
 
   struct CreationParams {
@@ -122,6 +123,9 @@ class XThread : public XObject {
   // TLS slots. These return false if the slot is out of range.
   bool GetTLSValue(u32 slot, u32* value_out) const;
   bool SetTLSValue(u32 slot, u32 value);
+  // Replaces the slots and thread-local variables by those of the current executable, for a thread
+  // that is older. It must not be running guest code.
+  void RenewThreadLocalStorage();
 
   // Priority and affinity are stored in the guest's records, and applied to the host thread only if
   // the configuration asks for it.

@@ -8,6 +8,7 @@
 #include <qel/thread/exit_hook.h>
 
 #include <cstring>
+#include <string_view>
 #include <utility>
 
 #include "audio/log_limit.h"
@@ -21,6 +22,20 @@ constexpr u8 kStereo = 2;
 
 SDL_AudioSpec MakeSpec(u8 channel_count) { return {SDL_AUDIO_F32LE, channel_count, kSampleRate}; }
 
+bool HasSoundServer() {
+  const std::string_view driver = SDL_GetCurrentAudioDriver();
+  return driver == "pulseaudio" || driver == "pipewire";
+}
+
+// A sound server accepts any number of channels and mixes them down itself, so its device shows its
+// own format only before it is opened. Other devices show theirs only after that.
+bool IsKnownToBeStereo() {
+  SDL_AudioSpec spec;
+  return HasSoundServer() &&
+         SDL_GetAudioDeviceFormat(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec, nullptr) &&
+         spec.channels <= kStereo;
+}
+
 }  // namespace
 
 bool InitAudioSubsystem() {
@@ -30,7 +45,14 @@ bool InitAudioSubsystem() {
   SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
   SDL_SetHint(SDL_HINT_AUDIO_CATEGORY, "playback");
   SDL_SetAppMetadataProperty(SDL_PROP_APP_METADATA_NAME_STRING, "qelvane");
-  return SDL_InitSubSystem(SDL_INIT_AUDIO);
+  // A film that follows the sound is smooth only if the device takes few samples at once. SDL's
+  // PulseAudio driver does, and PipeWire serves it too. SDL's own driver for PipeWire takes 1,024,
+  // and if told to take fewer, it leaves gaps where the server wants more. Other devices take three
+  // of the guest's frames: 16 ms, because SDL's dummy device waits for whole milliseconds.
+  SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "pulseaudio,pipewire,alsa", SDL_HINT_DEFAULT);
+  if (!SDL_InitSubSystem(SDL_INIT_AUDIO)) return false;
+  if (!HasSoundServer()) SDL_SetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES, "768");
+  return true;
 }
 
 bool SDLAudioDriver::Initialize() {
@@ -39,7 +61,7 @@ bool SDLAudioDriver::Initialize() {
     QEL_LOG_ERROR(log::apu, "SDL_InitSubSystem(SDL_INIT_AUDIO) failed: {}", SDL_GetError());
     return false;
   }
-  SDL_AudioDeviceID device = OpenStream(kFrameChannels);
+  SDL_AudioDeviceID device = OpenStream(IsKnownToBeStereo() ? kStereo : kFrameChannels);
   if (!device) return false;
 
   SDL_AudioSpec device_spec;
@@ -48,8 +70,7 @@ bool SDLAudioDriver::Initialize() {
     device_spec = MakeSpec(kFrameChannels);
   }
   // Use our own fold, which the game can adjust, instead of SDL's downmix.
-  if (device_spec.channels <= kStereo) {
-    SDL_DestroyAudioStream(stream_);
+  if (device_spec.channels <= kStereo && channel_count_ != kStereo) {
     device = OpenStream(kStereo);
     if (!device) return false;
   }
@@ -66,7 +87,8 @@ bool SDLAudioDriver::Initialize() {
 }
 
 SDL_AudioDeviceID SDLAudioDriver::OpenStream(u8 channel_count) {
-  const bool is_fallback = channel_count == kStereo;
+  const bool is_fallback = stream_ != nullptr;
+  if (is_fallback) SDL_DestroyAudioStream(stream_);
   channel_count_ = channel_count;
   const SDL_AudioSpec spec = MakeSpec(channel_count);
   stream_ = SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec, SDLCallback, this);

@@ -170,6 +170,10 @@ void KernelState::SetExecutableModule(object_ref<UserModule> module) {
   if (!executable_module_) return;
   DescribeTitleProcess();
   PublishExecutableModule();
+  // The audio and GPU threads are older than the title, and run its callbacks.
+  for (const object_ref<XThread>& thread : object_table_.GetObjectsByType<XThread>()) {
+    thread->RenewThreadLocalStorage();
+  }
   StartDispatchThread();
   LoadAchievementsData();
 }
@@ -217,8 +221,9 @@ object_ref<XThread> KernelState::PrepareModuleLaunch(object_ref<UserModule> modu
   if (!module->module() || !module->module()->is_executable()) return nullptr;
   SetExecutableModule(module);
   QEL_LOG_DEBUG(log::sys, "KernelState: Preparing module launch...");
-  auto thread = make_object<XThread>(this, module->stack_size(), 0, module->entry_point(), 0,
-                                     XThread::kCreateSuspended, true, true);
+  auto thread =
+      make_object<XThread>(this, module->stack_size(), 0, module->entry_point(), 0,
+                           XThread::kCreateSuspended | XThread::kOnFirstProcessor, true, true);
   thread->set_name("Main XThread");
   const X_STATUS status = thread->Create();
   if (status::Failed(status)) {

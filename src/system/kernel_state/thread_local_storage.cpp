@@ -50,15 +50,28 @@ bool XThread::AllocateThreadLocalStorage() {
   const u32 static_size = slot_count ? u32{info->data_size} : 0;
   const u64 total_size = u64{static_size} + TlsStorageSlots(slot_count) * sizeof(u32);
   if (total_size > 0x10000000) return false;
+  const u32 address = memory()->SystemHeapAlloc(static_cast<u32>(total_size));
+  if (!address) return false;
   tls_total_size_ = static_cast<u32>(total_size);
-  tls_static_address_ = memory()->SystemHeapAlloc(tls_total_size_);
-  if (!tls_static_address_) return false;
-  tls_dynamic_address_ = tls_static_address_ + static_size;
+  tls_static_address_ = address;
+  tls_dynamic_address_ = address + static_size;
   if (static_size) {
-    memory()->Copy(tls_static_address_, info->raw_data_address,
+    memory()->Copy(address, info->raw_data_address,
                    std::min(static_size, u32{info->raw_data_size}));
   }
   return true;
+}
+
+void XThread::RenewThreadLocalStorage() {
+  if (!pcr_address_) return;  // not created yet
+  const u32 former_address = tls_static_address_;
+  if (!AllocateThreadLocalStorage()) {
+    QEL_LOG_WARN(log::sys, "Unable to allocate thread local storage block");
+    return;
+  }
+  memory()->TranslateVirtual<X_KPCR*>(pcr_address_)->tls_static_address = tls_static_address_;
+  record()->tls_address = tls_dynamic_address_;
+  memory()->SystemHeapFree(former_address);
 }
 
 bool XThread::GetTLSValue(u32 slot, u32* value_out) const {
@@ -133,9 +146,7 @@ void KernelState::FreeTLS(PPCContext* context, u32 slot) {
   }
   // Whoever gets the slot next finds 0 in every thread.
   for (const object_ref<XThread>& thread : threads) {
-    if (thread->is_guest_thread() && ProcessOf(*thread) == process_address) {
-      thread->SetTLSValue(slot, 0);
-    }
+    if (ProcessOf(*thread) == process_address) thread->SetTLSValue(slot, 0);
   }
   word = word | mask;
 }

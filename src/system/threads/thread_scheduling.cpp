@@ -24,10 +24,11 @@ using std::chrono::milliseconds;
 constexpr u32 kProcessorCount = 6;
 constexpr u8 kMaximumSuspendCount = 0xFF;
 
-// Spreads the threads that may run anywhere.
-u8 NextProcessor() {
-  static std::atomic<u32> last{0};
-  return static_cast<u8>(++last % kProcessorCount);
+// Spreads the threads that may run anywhere. The title's are counted apart, so that they get the
+// same processors in every configuration, and its second thread does not get the first one's.
+u8 NextProcessor(bool is_guest_thread) {
+  static std::atomic<u32> last[2];
+  return static_cast<u8>(++last[is_guest_thread] % kProcessorCount);
 }
 
 int ToHostPriority(i32 priority) {
@@ -62,14 +63,18 @@ i32 XThread::QueryPriority() const { return thread_->priority(); }
 
 void XThread::SetAffinity(u32 affinity) {
   const u8 processors = static_cast<u8>(affinity);
-  SetActiveCpu(processors ? static_cast<u8>(std::bit_width(processors) - 1) : NextProcessor());
+  SetActiveCpu(processors ? static_cast<u8>(std::bit_width(processors) - 1)
+                          : NextProcessor(is_guest_thread()));
 }
 
 void XThread::SetActiveCpu(u8 cpu) {
   if (is_guest_thread()) record()->active_cpu = cpu;
   if (pcr_address_) memory()->TranslateVirtual<X_KPCR*>(pcr_address_)->active_cpu = cpu;
   if (thread::logical_processor_count() < kProcessorCount) {
-    QEL_LOG_WARN(log::sys, "Too few processor cores - scheduling will be wonky");
+    static std::atomic_flag logged;
+    if (!logged.test_and_set()) {
+      QEL_LOG_WARN(log::sys, "Too few processor cores - scheduling will be wonky");
+    }
   } else if (!FLAGS_ignore_thread_affinities_storage_()) {
     thread_->set_affinity_mask(u64{1} << cpu);
   }

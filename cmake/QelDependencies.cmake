@@ -2,7 +2,8 @@
 
 set(QEL_DEPS "$ENV{QEL_DEPS}" CACHE PATH "Prefix of the libraries that scripts/setup builds")
 if(NOT QEL_DEPS)
-  set(QEL_DEPS "$ENV{HOME}/.cache/qelvane/deps-1")
+  execute_process(COMMAND bash -c [[source "$0" && printf %s "$QEL_DEPS"]] ${PROJECT_SOURCE_DIR}/scripts/env
+    OUTPUT_VARIABLE QEL_DEPS COMMAND_ERROR_IS_FATAL ANY)
 endif()
 list(PREPEND CMAKE_PREFIX_PATH ${QEL_DEPS})
 

@@ -87,9 +87,12 @@ std::optional<FootprintCopy> FootprintCopy::Describe(const D3D12_TEXTURE_COPY_LO
     return in_buffer.PlacedFootprint.Offset + row * footprint.RowPitch +
            u64(buffer_origin.x + x) / block_size * block_bytes;
   };
+  // With a height, some validation layers take the rows' padding for a part of the image, and warn
+  // that it overlaps the next resource in memory.
+  const bool needs_height = extent.depth > 1 && extent.height != whole_footprint.height;
   copy.region = {.bufferOffset = offset_of(0, 0, 0),
                  .bufferRowLength = footprint.RowPitch / block_bytes * block_size,
-                 .bufferImageHeight = whole_footprint.height,
+                 .bufferImageHeight = needs_height ? whole_footprint.height : 0,
                  .imageSubresource = subresource,
                  .imageOffset = image_origin,
                  .imageExtent = extent};

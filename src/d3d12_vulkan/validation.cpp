@@ -10,10 +10,12 @@
 namespace qel::d3d12_vulkan {
 namespace {
 
-// Lavapipe draws both correctly although its advertised limits exclude them.
 constexpr std::string_view kMessagesAllowedInTests[] = {
+    // Lavapipe draws both correctly although its advertised limits exclude them.
     "renderPass-06062",             // Blending on an SNORM target.
     "RuntimeSpirv-Location-06272",  // More than 64 geometry shader input components.
+    // A hint. What a shader writes to a target that is not bound is dropped, as in Direct3D.
+    "ShaderOutputNotConsumed-DynamicRendering",
 };
 
 bool IsAllowedInTests(const char* id) {

@@ -132,8 +132,8 @@ TEST_CASE_METHOD(GuestClockFixture, "the guest's date goes on while the host is 
 
   // The game was started before the suspension, and its runtime set up after it.
   Reset();
-  time = Clock::QueryHostSystemTime();
-  expect_passed(0);
+  time = Clock::QueryHostSystemTime() - kSecond;
+  expect_passed(1);
 }
 
 // The wall clock and the guest's ticks at the same moment.

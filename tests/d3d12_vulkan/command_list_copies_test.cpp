@@ -50,6 +50,22 @@ TEST_CASE_METHOD(GpuDevice,
   CHECK(ReadTexture<u64>(copy, 1) == std::vector<u64>(4, 0));
 }
 
+TEST_CASE_METHOD(GpuDevice, "a source box picks a row of each slice") {
+  D3D12_RESOURCE_DESC desc = Texture2DDesc(DXGI_FORMAT_R32_UINT, 64, 2);
+  desc.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE3D;
+  desc.DepthOrArraySize = 2;
+  ID3D12Resource* texture = CreateResource(desc);
+  Words rows(4 * 64);
+  for (u32 i = 0; i < rows.size(); ++i) rows[i] = i / 64;
+  const D3D12_TEXTURE_COPY_LOCATION source = {
+      Upload(rows), D3D12_TEXTURE_COPY_TYPE_PLACED_FOOTPRINT, {{0, {desc.Format, 64, 2, 2, 256}}}};
+  const D3D12_TEXTURE_COPY_LOCATION dest = {.pResource = texture};
+  const D3D12_BOX box = {0, 1, 0, 64, 2, 2};
+  list()->CopyTextureRegion(&dest, 0, 0, 0, &source, &box);
+  const Words texels = ReadTexture(texture);
+  CHECK(Words{texels[0], texels[64], texels[128], texels[192]} == Words{1, 0, 3, 0});
+}
+
 TEST_CASE("copies to one place keep their order without a barrier") {
   const LayerSwitches switches("validate_sync");
   GpuDevice gpu;

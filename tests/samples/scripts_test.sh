@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # scripts_test.sh: a script finds its folder when started through a link or with CDPATH set, each preset is built in a
 # folder of its own, and a build folder is configured anew after it was moved or copied, or when the libraries are in
-# another place. A script says what it waits for, and that ninja cannot work well in a folder.
+# another place. A script says what it waits for, that ninja cannot work well in a folder, and which releases it serves.
 set -euxo pipefail
 scripts=$(realpath -m "$0/../../../scripts")
 folder=$(mktemp -d)
@@ -40,9 +40,10 @@ cd "$folder/copy"
 mv build "$folder/build"
 export QEL_BUILD=$folder/build
 [[ $(scripts/build) == *--fresh* ]]
-mkdir "$folder/deps"
-cp -r "$QEL_DEPS/installed" "$folder/deps"
-export QEL_DEPS=$folder/deps
+deps=$folder/deps/$(basename "$QEL_DEPS")
+mkdir -p "$deps"
+cp -r "$QEL_DEPS/installed" "$deps"
+export QEL_DEPS=$deps
 [[ $(scripts/build) == *--fresh* ]]
 
 expect_wait() {  # SCRIPT LOCK
@@ -55,3 +56,7 @@ expect_wait() {  # SCRIPT LOCK
 mkdir "$QEL_BUILD/play"
 expect_wait build lock
 expect_wait play play/lock
+
+sed -i "s:/etc/debian_version:$folder/release:" scripts/env
+echo forky/sid >"$folder/release"
+[[ $(scripts/setup 2>&1) == "setup: only Debian 12 and 13 are supported"* ]]

@@ -163,7 +163,7 @@ class Presenter {
     bool IsConnected() const { return IsPaintable() || NeedsRecovery(); }
   };
 
-  struct Mailbox {
+  struct alignas(4) Mailbox {  // For a lock-free atomic.
     u16 consumed = 0;
     u16 published = 0;
   };

@@ -26,8 +26,8 @@ struct Fixture {
     REQUIRE(presenter->CaptureGuestOutput(image));
     std::vector<u8> expected;
     for (u8 i = 0; i < width * height; ++i) expected.insert(expected.end(), {i, green, 0, 255});
-    CHECK(std::tuple(image.width, image.height, image.stride) ==
-          std::tuple(width, height, width * 4));
+    CHECK((std::tuple(image.width, image.height, image.stride) ==
+           std::tuple(width, height, width * 4)));
     CHECK(image.data == expected);
   }
 

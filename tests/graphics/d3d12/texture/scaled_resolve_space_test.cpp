@@ -37,10 +37,10 @@ TEST_CASE("the larger scale is lowered until the space can be addressed") {
     const bool kept = ScaledResolveSpace::ClampScale(x, y, bits);
     return std::tuple(x, y, kept);
   };
-  CHECK(clamp(2, 2, 31) == std::tuple(2, 2, true));
-  CHECK(clamp(3, 3, 31) == std::tuple(2, 2, false));
-  CHECK(clamp(1, 7, 31) == std::tuple(1, 4, false));
-  CHECK(clamp(2, 1, 0) == std::tuple(1, 1, false));
+  CHECK((clamp(2, 2, 31) == std::tuple(2, 2, true)));
+  CHECK((clamp(3, 3, 31) == std::tuple(2, 2, false)));
+  CHECK((clamp(1, 7, 31) == std::tuple(1, 4, false)));
+  CHECK((clamp(2, 1, 0) == std::tuple(1, 1, false)));
 }
 
 }  // namespace

@@ -2,7 +2,10 @@
 
 #include <qel/string/utf8.h>
 
+#include <array>
+
 #include "d3d12_vulkan/memory_allocator.h"
+#include "d3d12_vulkan/test_switches.h"
 
 namespace qel::d3d12_vulkan {
 namespace {
@@ -18,10 +21,14 @@ std::unique_ptr<LogicalDevice> LogicalDevice::Create(std::shared_ptr<Instance> i
   if (!handle) return nullptr;
   auto device = std::make_unique<LogicalDevice>(instance, physical, handle);
 
+  std::array<VkDeviceSize, VK_MAX_MEMORY_HEAPS> heap_limits;
+  const std::optional<u64> limit_mb = TestSwitches::Read().value_or(TestSwitches{}).video_memory;
+  heap_limits.fill(limit_mb ? *limit_mb << 20 : VK_WHOLE_SIZE);
   const VmaVulkanFunctions functions = {vk.GetInstanceProcAddr, vk.GetDeviceProcAddr};
   const VmaAllocatorCreateInfo info = {.flags = VMA_ALLOCATOR_CREATE_KHR_MAINTENANCE4_BIT,
                                        .physicalDevice = physical.handle,
                                        .device = handle,
+                                       .pHeapSizeLimit = heap_limits.data(),
                                        .pVulkanFunctions = &functions,
                                        .instance = instance->handle(),
                                        .vulkanApiVersion = VK_API_VERSION_1_3};

@@ -3,6 +3,7 @@
 #include <qel/bits.h>
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 
 #include "d3d12_vulkan/memory_allocator.h"
@@ -21,6 +22,13 @@ VmaAllocationCreateInfo DescribeMemory(D3D12_HEAP_TYPE heap) {
                                        : VMA_ALLOCATION_CREATE_HOST_ACCESS_SEQUENTIAL_WRITE_BIT),
       .usage = VMA_MEMORY_USAGE_AUTO_PREFER_HOST,
       .requiredFlags = VK_MEMORY_PROPERTY_HOST_VISIBLE_BIT | VK_MEMORY_PROPERTY_HOST_COHERENT_BIT};
+}
+
+// The caller may free something and try again, so only the first lack of memory is logged.
+bool IsCreated(VkResult result, const char* action) {
+  static std::atomic<bool> is_full_logged = false;
+  if (result == VK_ERROR_OUT_OF_DEVICE_MEMORY && is_full_logged.exchange(true)) return false;
+  return Succeeded(result, action);
 }
 
 VkImageUsageFlags ToImageUsage(D3D12_RESOURCE_FLAGS flags) {
@@ -47,7 +55,7 @@ std::shared_ptr<Buffer> Buffer::Create(const LogicalDevice& device, u64 size,
   const VmaAllocationCreateInfo memory = DescribeMemory(heap);
   auto buffer = std::make_shared<Buffer>(device);
   VmaAllocationInfo allocation;
-  if (!Succeeded(vmaCreateBuffer(device.allocator(), &info, &memory, &buffer->handle_,
+  if (!IsCreated(vmaCreateBuffer(device.allocator(), &info, &memory, &buffer->handle_,
                                  &buffer->allocation_, &allocation),
                  "create a buffer")) {
     return nullptr;
@@ -120,7 +128,7 @@ std::shared_ptr<Image> Image::Create(const LogicalDevice& device, const ImageSha
   auto image = std::make_shared<Image>(device, shape);
   const VkResult result = vmaCreateImage(device.allocator(), &shape.info, &memory, &image->handle_,
                                          &image->allocation_, nullptr);
-  return Succeeded(result, "create an image") ? image : nullptr;
+  return IsCreated(result, "create an image") ? image : nullptr;
 }
 
 Image::~Image() { vmaDestroyImage(device_.allocator(), handle_, allocation_); }

@@ -16,6 +16,11 @@ std::optional<TestSwitches> TestSwitches::Read() {
   for (const auto part : std::views::split(*text, ',')) {
     const std::string_view word(part.begin(), part.end());
     const std::string_view name = word.substr(0, word.find('='));
+    const auto read_number = [&](std::optional<u64>& number) {
+      number = 0;
+      if (name != word)
+        std::from_chars(word.data() + name.size() + 1, word.data() + word.size(), *number);
+    };
     if (name == "validate") {
       switches.validate = true;
     } else if (name == "validate_sync") {
@@ -27,9 +32,9 @@ std::optional<TestSwitches> TestSwitches::Read() {
     } else if (name == "fail_pipelines") {
       switches.fail_pipelines = true;
     } else if (name == "lose_device") {
-      u64& count = switches.lose_device.emplace(0);
-      if (name != word)
-        std::from_chars(word.data() + name.size() + 1, word.data() + word.size(), count);
+      read_number(switches.lose_device);
+    } else if (name == "video_memory") {
+      read_number(switches.video_memory);
     } else if (!name.empty()) {
       QEL_FATAL("QEL_D3D12_TEST has the unknown switch '{}'", word);
     }

@@ -18,6 +18,8 @@ struct TestSwitches {
   bool deny_unaligned_blocks =
       false;  // Block-compressed textures must be whole blocks wide and high.
 
+  std::optional<u64> video_memory;  // "video_memory=N": allocations fail beyond N MiB.
+
   // Read at each use, so a test can set them after it has created the device.
   bool fail_pipelines = false;  // Creating any pipeline fails.
   std::optional<u64>

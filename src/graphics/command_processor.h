@@ -113,6 +113,8 @@ class CommandProcessor {
   virtual void OnWaitBegin() {}
   virtual void OnWaitEnd() {}
   virtual void OnPrimaryBufferEnd() {}
+  // Called before a packet writes to guest memory, which no watch notices.
+  virtual void OnMemoryWrite(u32 address, u32 length) {}
 
   // The packet has at least one word; read it with pm4::ReadWord. Unread words are skipped.
   virtual bool ExecutePacketType3_EVENT_WRITE_ZPD(memory::RingBuffer* reader, u32 packet,
@@ -172,6 +174,7 @@ class CommandProcessor {
   bool ExecutePacketType3(Reader& reader, pm4::Header header);
   bool ExecuteBuffer(u32 guest_address, u32 count);
   void ExecuteIndirectBuffer(u32 guest_address, u32 count);
+  void WriteWord(pm4::Address address, u32 value);
   void StoreWord(pm4::Address address, u32 value);
   bool ExecuteNop(Reader& reader, pm4::Header header);
   bool ExecuteWaitForIdle(Reader& reader, pm4::Header header);

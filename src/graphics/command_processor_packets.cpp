@@ -171,6 +171,11 @@ void CommandProcessor::ExecuteIndirectBuffer(u32 guest_address, u32 count) {
   if (--indirect_depth_ == 0) leave_indirect_buffers_ = false;
 }
 
+void CommandProcessor::WriteWord(pm4::Address address, u32 value) {
+  OnMemoryWrite(address.physical(), sizeof(value));
+  StoreWord(address, value);
+}
+
 void CommandProcessor::StoreWord(pm4::Address address, u32 value) {
   // The guest polls these words to learn that earlier stores are done.
   std::atomic_ref(*memory_->TranslatePhysical<u32*>(address.physical()))
@@ -247,13 +252,14 @@ bool CommandProcessor::ExecuteMemWrite(Reader& reader, Header header) {
   if (!TranslatePhysicalRange<u32>(*memory_, address.physical(), count, "A memory write")) {
     return false;
   }
+  OnMemoryWrite(address.physical(), count * sizeof(u32));
   for (u32 i = 0; i < count; ++i, ++address.word_index) StoreWord(address, ReadWord(reader));
   return true;
 }
 
 bool CommandProcessor::ExecuteRegToMem(Reader& reader, Header header) {
   const u32 value = ReadRegister(ReadWord(reader));
-  StoreWord({ReadWord(reader)}, value);
+  WriteWord({ReadWord(reader)}, value);
   return true;
 }
 

@@ -62,8 +62,8 @@ QEL_DEFINE_FLAG(int32_t, query_occlusion_fake_sample_count, 1000, "GPU",
     .range(1, 100000);
 QEL_DEFINE_FLAG(
     bool, async_shader_compilation, true, "GPU",
-    "Compile shaders and create pipelines asynchronously in background threads. This reduces "
-    "stutter but may cause brief visual artifacts while pipelines are being prepared.");
+    "Create pipelines in background threads while the frame is being recorded, which reduces "
+    "stutter.");
 QEL_DEFINE_FLAG(int32_t, gpu_wait_reg_mem_spin_us, 500, "GPU",
                 "How long a WAIT_REG_MEM packet polls without sleeping, microseconds, as the GPU "
                 "does (a title's CPU usually writes the awaited value within a few)");

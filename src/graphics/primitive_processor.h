@@ -39,6 +39,8 @@ class PrimitiveProcessor {
   bool Process(PrimitiveProcessingResult& result);
   // Converted indices live for one frame.
   void EndFrame() { cache_.Clear(); }
+  // For a write to guest memory that no watch notices.
+  void ForgetIndices(u32 address, u32 length) { cache_.Invalidate(address, length, true); }
 
  protected:
   // What the host draws by itself.

@@ -26,7 +26,7 @@ SharedMemory::SharedMemory(memory::Memory& memory)
 SharedMemory::~SharedMemory() { ShutdownTracking(); }
 
 void SharedMemory::InitializeTracking() {
-  valid_pages_ = gpu_written_pages_ = shared_pages_ = old_shared_pages_ =
+  valid_pages_ = gpu_written_pages_ = shared_pages_ = old_shared_pages_ = pages_in_use_ =
       BitVector(kBufferSize >> page_size_log2_);
   invalidation_callback_handle_ = memory_.RegisterPhysicalMemoryInvalidationCallback(
       [](void* self, u32 start, u32 length, bool exact_range) {
@@ -61,6 +61,11 @@ void SharedMemory::ClearCache() {
   RefreshValidPagesFromGpuWritten();
 }
 
+void SharedMemory::BeginSubmission() {
+  const auto lock = global_critical_region::Acquire();
+  pages_in_use_ = valid_pages_;
+}
+
 // The range starts inside the buffer, is not empty, and is cut off at the buffer's end.
 SharedMemory::PageRange SharedMemory::PagesOf(u32 start, u32 length) const {
   const u32 last = start + std::min(length, kBufferSize - start) - 1;
@@ -83,10 +88,9 @@ SharedMemory::WatchHandle SharedMemory::WatchMemoryRange(u32 start, u32 length,
                                                          WatchCallback callback, void* context,
                                                          void* data, u64 argument) {
   if (IsOutsideOrEmpty(start, length)) return nullptr;
-  const PageRange pages = PagesOf(start, length);
   const auto lock = global_critical_region::Acquire();
-  return range_watches_.Add({callback, context, data, argument, pages.first << page_size_log2_,
-                             (pages.end << page_size_log2_) - 1});
+  return range_watches_.Add({callback, context, data, argument, start,
+                             start + std::min(length, kBufferSize - start) - 1});
 }
 
 void SharedMemory::UnwatchMemoryRange(WatchHandle handle) {
@@ -95,6 +99,13 @@ void SharedMemory::UnwatchMemoryRange(WatchHandle handle) {
 }
 
 void SharedMemory::FireWatches(const GlobalLock& lock, PageRange pages, bool invalidated_by_gpu) {
+  FireGlobalWatches(lock, pages, invalidated_by_gpu);
+  range_watches_.Fire(lock, pages.first << page_size_log2_, (pages.end << page_size_log2_) - 1,
+                      invalidated_by_gpu);
+}
+
+void SharedMemory::FireGlobalWatches(const GlobalLock& lock, PageRange pages,
+                                     bool invalidated_by_gpu) {
   const u32 address_first = pages.first << page_size_log2_;
   const u32 address_last = (pages.end << page_size_log2_) - 1;
   ++firing_depth_;
@@ -105,13 +116,32 @@ void SharedMemory::FireWatches(const GlobalLock& lock, PageRange pages, bool inv
   if (--firing_depth_ == 0) {
     global_watches_.remove_if([](const GlobalWatch& watch) { return !watch.callback; });
   }
-  range_watches_.Fire(lock, address_first, address_last, invalidated_by_gpu);
 }
 
 void SharedMemory::RangeWrittenByGpu(u32 start, u32 length) {
   if (IsOutsideOrEmpty(start, length)) return;
   FireWatches(global_critical_region::Acquire(), PagesOf(start, length), true);
   MarkRangeValid(start, length, true);
+}
+
+void SharedMemory::RangeWrittenByPacket(u32 start, u32 length) {
+  if (IsOutsideOrEmpty(start, length)) return;
+  length = std::min(length, kBufferSize - start);
+  const PageRange pages = PagesOf(start, length);
+  const auto lock = global_critical_region::Acquire();
+  // A texture can be current although its pages are no longer valid.
+  range_watches_.Fire(lock, start, start + length - 1, true);
+  for (u32 page = pages.first; page < pages.end; ++page) {
+    if (!valid_pages_.Test(page)) continue;
+    FireGlobalWatches(lock, {page, page + 1}, true);
+    u32& end = packet_writes_[std::max(start, page << page_size_log2_)];
+    end = std::max(end, std::min(start + length, (page + 1) << page_size_log2_));
+  }
+}
+
+bool SharedMemory::IsValid(u32 page) const {
+  const auto lock = global_critical_region::Acquire();
+  return valid_pages_.Test(page);
 }
 
 bool SharedMemory::IsAccessible(u32 page) const {
@@ -123,6 +153,11 @@ bool SharedMemory::IsAccessible(u32 page) const {
 void SharedMemory::MarkRangeValid(u32 start, u32 length, bool written_by_gpu) {
   if (IsOutsideOrEmpty(start, length)) return;
   const PageRange pages = PagesOf(start, length);
+  pages_in_use_.Fill(pages.first, pages.end, true);
+  if (!written_by_gpu) {
+    packet_writes_.erase(packet_writes_.lower_bound(pages.first << page_size_log2_),
+                         packet_writes_.lower_bound(pages.end << page_size_log2_));
+  }
 
   // A page that the guest has not mapped cannot be watched, so it must not count as valid.
   inaccessible_pages_.clear();
@@ -284,6 +319,7 @@ bool SharedMemory::RequestRanges(const std::pair<u32, u32>* ranges, size_t count
   for (const auto& [start, length] : merged_requests_) {
     if (!EnsureHostGpuMemoryAllocated(start, length)) return false;
   }
+  if (!UploadPacketWrites()) return false;
   FindStalePages();
   QEL_PROFILE_PLOT("gpu/shared_memory/request_ranges_count", count);
   QEL_PROFILE_PLOT("gpu/shared_memory/request_ranges_merged_count", merged_requests_.size());
@@ -310,6 +346,29 @@ bool SharedMemory::MergeRequests(std::span<const std::pair<u32, u32>> ranges) {
     }
   }
   merged_requests_.erase(last + 1, merged_requests_.end());
+  return true;
+}
+
+bool SharedMemory::UploadPacketWrites() {
+  for (const auto& [start, length] : merged_requests_) {
+    auto write = packet_writes_.lower_bound(start >> page_size_log2_ << page_size_log2_);
+    while (write != packet_writes_.end() && write->first < start + length) {
+      auto [first, end] = *write;
+      const u32 page = first >> page_size_log2_;
+      // One copy for all that touch or overlap.
+      auto next = std::next(write);
+      for (; next != packet_writes_.end() && next->first <= end; ++next) {
+        if (next->first >> page_size_log2_ != page) break;
+        end = std::max(end, next->second);
+      }
+      if (end > start) {
+        // Other pages are uploaded whole.
+        if (IsValid(page) && !UploadBytes(first, end - first)) return false;
+        packet_writes_.erase(write, next);
+      }
+      write = next;
+    }
+  }
   return true;
 }
 

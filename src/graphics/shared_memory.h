@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <list>
+#include <map>
 #include <mutex>
 #include <span>
 #include <unordered_map>
@@ -48,6 +49,9 @@ class SharedMemory {
   // Fires all watches and invalidates everything that the GPU did not write.
   virtual void ClearCache();
 
+  // Forgets which pages earlier submissions have used.
+  void BeginSubmission();
+
   // A global watch hears of every invalidation until it is unregistered.
   GlobalWatchHandle RegisterGlobalWatch(GlobalWatchCallback callback, void* context);
   void UnregisterGlobalWatch(GlobalWatchHandle handle);
@@ -64,6 +68,10 @@ class SharedMemory {
 
   // Fires the range's watches and marks it as valid and written by the GPU.
   void RangeWrittenByGpu(u32 start, u32 length);
+  // Makes later requests upload what a packet is about to write to guest memory. The rest of its
+  // pages stays valid: they may hold what exists only in the host copy, or get a fence for each
+  // draw.
+  void RangeWrittenByPacket(u32 start, u32 length);
 
   // Bracket a memory export that is read back: from before the range is requested for it until its
   // data can be written to guest memory. Words that the CPU writes in between are newer than the
@@ -100,6 +108,13 @@ class SharedMemory {
   // a CPU write during the copy invalidates it again.
   virtual bool UploadRanges(const std::vector<std::pair<u32, u32>>& upload_page_ranges) = 0;
   void MarkRangeValid(u32 start, u32 length, bool written_by_gpu);
+  // Uploads a part of a valid page.
+  virtual bool UploadBytes(u32 start, u32 length) = 0;
+  // The first page of the range that the submission's commands may have used, or that none can have
+  // used; `end` if there is none. They may have used what was valid at any time since it began.
+  u32 FindPageInUse(u32 first, u32 end, bool in_use) const {
+    return pages_in_use_.Find(first, end, in_use);
+  }
 
   memory::Memory& memory() const { return memory_; }
   u32 page_size_log2() const { return page_size_log2_; }
@@ -117,10 +132,13 @@ class SharedMemory {
   };
 
   PageRange PagesOf(u32 start, u32 length) const;
+  bool IsValid(u32 page) const;
   bool IsAccessible(u32 page) const;
   PageRange WidenInvalidation(PageRange pages) const;
   void FireWatches(const GlobalLock& lock, PageRange pages, bool invalidated_by_gpu);
+  void FireGlobalWatches(const GlobalLock& lock, PageRange pages, bool invalidated_by_gpu);
   bool MergeRequests(std::span<const std::pair<u32, u32>> ranges);
+  bool UploadPacketWrites();
   void FindStalePages();
   void SaveExportedPages(PageRange written);
   void WriteExportedBytes(u32 address, const u8* data, u32 length);
@@ -139,6 +157,10 @@ class SharedMemory {
   std::vector<std::pair<u32, u32>> merged_requests_;
   std::vector<std::pair<u32, u32>> upload_ranges_;
   std::vector<u32> inaccessible_pages_;
+  BitVector pages_in_use_;
+  // What packets have written to valid pages, and no request has asked for since: from the start to
+  // the end, in one page.
+  std::map<u32, u32> packet_writes_;
 
   // Guarded by the global critical region.
   BitVector valid_pages_;

@@ -34,6 +34,7 @@ void UITicker::SetNeeded(bool needed) {
 void UITicker::Force() {
   const std::lock_guard lock(mutex_);
   forced_ = true;
+  ticked_.notify_one();
 }
 
 void UITicker::Wait() {

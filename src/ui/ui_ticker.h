@@ -19,7 +19,7 @@ class UITicker {
   // `wait_for_vblank` may be empty. It is dropped the first time it returns false.
   void SetSource(std::function<bool()> wait_for_vblank);
   void SetNeeded(bool needed);
-  // Makes the next Wait return at once. Any thread.
+  // Makes the current Wait, or else the next one, return at once. Any thread.
   void Force();
   // Returns at once if ticks are not needed or there is no source.
   void Wait();

@@ -25,10 +25,12 @@ class RecordingSharedMemory : public SharedMemory {
   explicit RecordingSharedMemory(memory::Memory& memory) : SharedMemory(memory) {
     InitializeTracking();
   }
+  using SharedMemory::FindPageInUse;
   using SharedMemory::InitializeSparseHostGpuMemory;
 
-  Ranges uploads;      // in pages
-  Ranges allocations;  // in granules
+  Ranges uploads;       // in pages
+  Ranges byte_uploads;  // of parts of pages
+  Ranges allocations;   // in granules
 
  private:
   bool AllocateSparseHostGpuMemoryRange(u32 first, u32 count) override {
@@ -40,6 +42,10 @@ class RecordingSharedMemory : public SharedMemory {
       MarkRangeValid(first << page_size_log2(), count << page_size_log2(), false);
       uploads.emplace_back(first, count);
     }
+    return true;
+  }
+  bool UploadBytes(u32 start, u32 length) override {
+    byte_uploads.emplace_back(start, length);
     return true;
   }
 };

@@ -41,6 +41,30 @@ TEST_CASE_METHOD(SharedMemoryFixture, "requests are merged and upload each stale
   CHECK_FALSE(shared.RequestRange(0xFFFFF000, 0x2000));
 }
 
+TEST_CASE_METHOD(
+    SharedMemoryFixture,
+    "of a valid page, only what a packet wrote is uploaded, and only if it is requested") {
+  Request({{0, 2 * kPage}});
+  u32 fired = 0;
+  Watch(0x100, 0x100, [&](bool) { ++fired; });
+  shared.RangeWrittenByPacket(0x200, 4);
+  CHECK(fired == 0);
+  shared.RangeWrittenByPacket(0x1FC, 4);
+  CHECK(fired == 1);
+  shared.RangeWrittenByPacket(kPage - 8, 0x10);
+  shared.RangeWrittenByPacket(2 * kPage, 4);
+
+  CHECK(Request({{0, 0x1FC}, {0x204, 0x100}}).empty());
+  CHECK(shared.byte_uploads.empty());
+  CHECK(Request({{0x1FF, 2}, {kPage + 7, 1}}).empty());
+  CHECK(shared.byte_uploads == Ranges{{0x1FC, 8}, {kPage, 8}});
+  // The rest belongs to pages that are uploaded whole.
+  Write32(0, 1);
+  CHECK(Request({{0, 3 * kPage}}) == Ranges{{0, 3}});
+  CHECK(Request({{0, 3 * kPage}}).empty());
+  CHECK(shared.byte_uploads.size() == 2);
+}
+
 TEST_CASE_METHOD(SharedMemoryFixture, "a request for valid pages makes no system call") {
   Request({{0, 256 * kPage}});
   const auto death = qel::test::RunToDeath([&] {
@@ -73,6 +97,30 @@ TEST_CASE_METHOD(SharedMemoryFixture,
   CHECK(Request(all) == Ranges{{100, 1}});
   shared.InvalidateAllPages();
   CHECK(Request(all) == Ranges{{0, 256}});
+}
+
+TEST_CASE_METHOD(SharedMemoryFixture,
+                 "a submission can have used the pages that were valid since it began") {
+  const auto pages_in_use = [&](u32 end) {
+    std::vector<u32> pages;
+    for (u32 page = 0; (page = shared.FindPageInUse(page, end, true)) < end; ++page)
+      pages.push_back(page);
+    return pages;
+  };
+  Request({{0, 3 * kPage}});
+  shared.OnPhysicalMemoryInvalidated(0, 1, true);
+  shared.BeginSubmission();
+  CHECK(pages_in_use(8) == std::vector<u32>{1, 2});
+  shared.OnPhysicalMemoryInvalidated(kPage, 1, true);
+  Request({{5 * kPage, 1}});
+  shared.InvalidateAllPages();
+  CHECK(pages_in_use(8) == std::vector<u32>{1, 2, 5});
+  // The GPU has written there, although the page cannot count as valid.
+  REQUIRE(memory().LookupHeap(0xA2000000)->Protect(0xA2000000, 0x10000, 0));
+  shared.RangeWrittenByGpu(0x02000000, kPage);
+  CHECK(shared.FindPageInUse(0x2000, 0x2001, true) == 0x2000);
+  shared.BeginSubmission();
+  CHECK(pages_in_use(0x20000).empty());
 }
 
 TEST_CASE_METHOD(SharedMemoryFixture,

@@ -1,6 +1,7 @@
 #include <catch2/catch_test_macros.hpp>
 
 #include "ui/fakes.h"
+#include "wait_until.h"
 
 namespace {
 
@@ -192,6 +193,27 @@ TEST_CASE("continuous UI painting takes one vblank per paint") {
   for (int i = 0; i < kPaints; ++i) REQUIRE(fixture.window.PaintIfRequested());
   // The first paint is forced, and the second uses the tick that the count starts with.
   CHECK(vblanks >= kPaints - 2);
+}
+
+TEST_CASE("a guest frame is painted at once while the UI thread awaits a vblank") {
+  std::atomic<bool> was_painted = false;
+  std::atomic<int> vblanks = 0;
+  Fixture fixture;
+  fixture.presenter.vblank = [&] {
+    test::WaitUntil([&] { return was_painted.load(); }, std::chrono::seconds(5));
+    return ++vblanks > 0;
+  };
+  fixture.window.MoveToDisplay(2);
+  Drawer drawer;
+  drawer.on_draw = [&] { fixture.presenter.RequestUIPaintFromUIThread(); };
+  fixture.presenter.AddUIDrawerFromUIThread(&drawer, 0);
+  std::jthread guest([&](std::stop_token stop) {
+    for (int frame = 1; !stop.stop_requested(); ++frame) fixture.presenter.Publish(frame);
+  });
+  // Only the first two need neither a vblank nor a guest frame.
+  for (int i = 0; i < 3; ++i) REQUIRE(fixture.window.PaintIfRequested());
+  CHECK(vblanks == 0);
+  was_painted = true;
 }
 
 TEST_CASE("captured channels are rounded to 8 bits") {

@@ -55,8 +55,6 @@ Replay::Replay(ReplayOptions options)
   config.graphics_system =
       use_plugin ? system::LoadGpuPlugin("xenos") : std::move(options.graphics_system);
   Require(config.graphics_system != nullptr, "cannot load the GPU plug-in");
-  // Otherwise the first draws of a scene would be skipped while their pipelines compile.
-  options.variables.emplace("async_shader_compilation", "false");
   for (const auto& [name, value] : options.variables) SetVariable(name, value);
   Require(!use_plugin || !status::Failed(config.graphics_system->SetupPresentation(nullptr)),
           "cannot create the presenter");

@@ -211,6 +211,7 @@ void D3D12CommandProcessor::ShutdownContext() {
   commands_.Reset();
   barriers_.clear();
   device_removed_ = submission_open_ = frame_open_ = cache_clear_requested_ = false;
+  texture_memory_ = {};
   CommandProcessor::ShutdownContext();
 }
 
@@ -245,6 +246,12 @@ bool D3D12CommandProcessor::IssueCopy() {
   const ReadbackResolveMode mode = GetReadbackResolveMode(FLAGS_d3d12_readback_resolve_storage_());
   if (mode != ReadbackResolveMode::kDisabled) readback_->ReadResolve(resolve, mode);
   return true;
+}
+
+void D3D12CommandProcessor::OnMemoryWrite(u32 address, u32 length) {
+  readback_->FinishMemExports(address, length);
+  shared_memory_->RangeWrittenByPacket(address, length);
+  primitive_processor_->ForgetIndices(address, length);
 }
 
 bool D3D12CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(memory::RingBuffer* reader,

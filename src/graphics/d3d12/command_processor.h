@@ -112,6 +112,15 @@ class D3D12CommandProcessor final : public CommandProcessor {
   DescriptorHandlePair GetEdramUintPow2BindlessSRVHandlePair(u32 element_size_log2) const;
   DescriptorHandlePair GetEdramUintPow2BindlessUAVHandlePair(u32 element_size_log2) const;
 
+  // A committed resource on the default heap, or null. If video memory is full, it takes the place
+  // of textures that the last frames have not used. For one that is not dispensable, the next frame
+  // finds room even among those in use.
+  ComPtr<ID3D12Resource> CreateVideoResource(const D3D12_RESOURCE_DESC& desc,
+                                             D3D12_HEAP_FLAGS heap_flags,
+                                             D3D12_RESOURCE_STATES state,
+                                             const D3D12_CLEAR_VALUE* clear_value = nullptr,
+                                             bool is_dispensable = false);
+
   // There is one scratch buffer: release it, with the state it was left in, on every path.
   ID3D12Resource* RequestScratchGPUBuffer(u32 size, D3D12_RESOURCE_STATES state);
   void ReleaseScratchGPUBuffer(ID3D12Resource* buffer, D3D12_RESOURCE_STATES new_state);
@@ -137,6 +146,7 @@ class D3D12CommandProcessor final : public CommandProcessor {
   void OnGammaRamp256EntryTableWritten() override;
   void OnGammaRampPWLWritten() override;
   void OnPrimaryBufferEnd() override;
+  void OnMemoryWrite(u32 address, u32 length) override;
   bool ExecutePacketType3_EVENT_WRITE_ZPD(memory::RingBuffer* reader, u32 packet,
                                           u32 count) override;
   Shader* LoadShader(xenos::ShaderType shader_type, u32 guest_address, const u32* host_ucode,
@@ -161,12 +171,16 @@ class D3D12CommandProcessor final : public CommandProcessor {
   void OpenFrame();
   void ClearCachesNow();
 
+  // command_processor_memory.cpp
+  void ReportFullVideoMemory(bool is_dispensable);
+  void ReclaimVideoMemory();
+
   // command_processor_registers.cpp
   void OnConstantsWritten(u32 first_index, u32 last_index);
 
-  // command_processor_draw.cpp. The first two return the draw's result when it goes no further.
+  // command_processor_draw.cpp. The first returns the draw's result when it goes no further.
   std::optional<bool> SelectShaders(GuestDraw& draw);
-  std::optional<bool> SelectPipeline(GuestDraw& draw);
+  bool SelectPipeline(GuestDraw& draw);
   const draw_util::ViewportInfo& GetHostViewport(const GuestDraw& draw);
   void UpdateFixedFunctionState(const GuestDraw& draw, const draw_util::ViewportInfo& viewport);
   void UpdateSystemConstants(const GuestDraw& draw, const draw_util::ViewportInfo& viewport);
@@ -187,6 +201,12 @@ class D3D12CommandProcessor final : public CommandProcessor {
   bool submission_open_ = false;
   bool frame_open_ = false;
   bool cache_clear_requested_ = false;
+
+  struct TextureMemory {
+    u64 limit = UINT64_MAX;    // known once video memory has run out
+    u64 refusal_frame = 0;     // the last in which something found no room
+    bool must_shrink = false;  // in this frame, that was something indispensable
+  } texture_memory_;
 
   DeferredCommandList commands_;
   CommandState state_{commands_};

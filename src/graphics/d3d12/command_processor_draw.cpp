@@ -94,7 +94,6 @@ struct D3D12CommandProcessor::GuestDraw {
   reg::RB_DEPTHCONTROL depth_control;
   u32 color_mask;
   const Pipeline* pipeline;
-  ID3D12RootSignature* root_signature;
   u32 used_texture_mask;
 
   u32 start_index;
@@ -128,7 +127,7 @@ bool D3D12CommandProcessor::IssueDraw(PrimitiveType primitive_type, u32 index_co
                                     *draw.vertex_shader)) {
     return draw.Drop("render target update failed", false);
   }
-  if (const auto result = SelectPipeline(draw)) return *result;
+  if (!SelectPipeline(draw)) return draw.Drop("pipeline configure failed", false);
   Log8BitTextureFetches(regs, draw.used_texture_mask, draw.vertex_shader, draw.pixel_shader);
   texture_cache_->RequestTextures(draw.used_texture_mask);
 
@@ -171,7 +170,7 @@ std::optional<bool> D3D12CommandProcessor::SelectShaders(GuestDraw& draw) {
   return std::nullopt;
 }
 
-std::optional<bool> D3D12CommandProcessor::SelectPipeline(GuestDraw& draw) {
+bool D3D12CommandProcessor::SelectPipeline(GuestDraw& draw) {
   const RegisterFile& regs = *register_file_;
   PipelineDrawState state{.primitives = &draw.primitives,
                           .polygonal = draw.polygonal,
@@ -200,17 +199,11 @@ std::optional<bool> D3D12CommandProcessor::SelectPipeline(GuestDraw& draw) {
   }
 
   draw.pipeline = pipeline_cache_->ConfigurePipeline(state);
-  if (!draw.pipeline) return draw.Drop("pipeline configure failed", false);
-  // In this order: a pipeline has its root signature before it has its state.
-  const bool created = draw.pipeline->state != nullptr;
-  draw.root_signature = draw.pipeline->root_signature;
-  if (!draw.root_signature || (!created && FLAGS_async_shader_compilation_storage_())) {
-    return draw.Drop("pipeline still compiling (async)", true);
-  }
+  if (!draw.pipeline) return false;
   draw.used_texture_mask =
       draw.vertex_shader->GetUsedTextureMaskAfterTranslation() |
       (draw.pixel_shader ? draw.pixel_shader->GetUsedTextureMaskAfterTranslation() : 0);
-  return std::nullopt;
+  return true;
 }
 
 const draw_util::ViewportInfo& D3D12CommandProcessor::GetHostViewport(const GuestDraw& draw) {
@@ -291,7 +284,7 @@ bool D3D12CommandProcessor::UpdateBindings(const GuestDraw& draw) {
                                 ? RootLayout::Bindless()
                                 : RootLayout::Bindful({BindingCounts::Of(draw.vertex_shader),
                                                        BindingCounts::Of(draw.pixel_shader)});
-  state_.SetRootSignature(draw.root_signature);
+  state_.SetRootSignature(draw.pipeline->runtime.root_signature);
   return constant_buffers_->Update(shaders, layout, state_) &&
          resource_bindings_->Update(shaders, layout, draw.exports_memory, state_);
 }

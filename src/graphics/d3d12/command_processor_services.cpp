@@ -1,10 +1,11 @@
 #include <qel/bits.h>
 #include <qel/logging.h>
+#include <qel/ui/d3d12/d3d12_provider.h>
+#include <qel/ui/d3d12/d3d12_util.h>
 
 #include <cstdarg>
 #include <cstdio>
 
-#include "graphics/d3d12/buffer.h"
 #include "graphics/d3d12/command_processor.h"
 #include "graphics/d3d12/descriptor_heaps.h"
 
@@ -102,8 +103,9 @@ ID3D12Resource* D3D12CommandProcessor::RequestScratchGPUBuffer(u32 size,
     PushTransitionBarrier(scratch_.resource.Get(), scratch_.state, state);
   } else {
     const u64 new_size = round_up(size, kScratchBufferStep);
-    ComPtr<ID3D12Resource> buffer = CreateBuffer(provider(), D3D12_HEAP_TYPE_DEFAULT, new_size,
-                                                 state, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
+    ComPtr<ID3D12Resource> buffer = CreateVideoResource(
+        ui::d3d12::util::BufferDesc(new_size, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS),
+        provider().GetHeapFlagCreateNotZeroed(), state);
     if (!buffer) {
       QEL_LOG_ERROR(log::gpu, "Failed to create a {} MB scratch GPU buffer", new_size >> 20);
       return nullptr;

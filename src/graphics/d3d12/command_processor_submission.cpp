@@ -54,6 +54,7 @@ void D3D12CommandProcessor::OpenSubmission() {
   submission_open_ = true;
   commands_.Reset();
   state_.Reset();
+  shared_memory_->BeginSubmission();
   viewport_key_.reset();
   if (bindless_heaps_) {
     bindless_heaps_->Bind();
@@ -75,6 +76,7 @@ void D3D12CommandProcessor::OpenFrame() {
   readback_->BeginFrame();
   primitive_processor_->BeginFrame();
   texture_cache_->BeginFrame();
+  ReclaimVideoMemory();
 }
 
 bool D3D12CommandProcessor::EndSubmission(bool is_swap) {

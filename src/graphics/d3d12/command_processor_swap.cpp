@@ -73,7 +73,7 @@ void D3D12CommandProcessor::IssueSwap(u32 frontbuffer_ptr, u32 frontbuffer_width
   SetDebugMarker("Swap of %08X", frontbuffer_ptr);
   system::X_VIDEO_MODE mode;
   kernel::xboxkrnl::VdQueryVideoMode(&mode);
-  presenter->RefreshGuestOutput(
+  const bool refreshed = presenter->RefreshGuestOutput(
       source->width, source->height, std::max<u32>(mode.display_width, 1),
       std::max<u32>(mode.display_height, 1),
       [this, &source](ui::Presenter::GuestOutputRefreshContext& context) {
@@ -86,6 +86,8 @@ void D3D12CommandProcessor::IssueSwap(u32 frontbuffer_ptr, u32 frontbuffer_width
         // The presenter expects the work on the queue when the refresher returns.
         return EndSubmission(true);
       });
+  // There may have been no room for the presenter's image.
+  if (!refreshed) ReportFullVideoMemory(/*is_dispensable=*/false);
   // In case the refresher did not get that far.
   EndSubmission(true);
 }

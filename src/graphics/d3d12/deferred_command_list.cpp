@@ -89,13 +89,6 @@ struct ClearUnorderedAccess {  // D3D12_RECT[rect_count]
   u32 values[4];
   u32 rect_count;
 };
-struct BufferCopy {
-  ID3D12Resource* dest;
-  u64 dest_offset;
-  ID3D12Resource* source;
-  u64 source_offset;
-  u64 size;
-};
 struct ResourceCopy {
   ID3D12Resource* dest;
   ID3D12Resource* source;
@@ -200,7 +193,9 @@ class CommandCounts {
     const u64 lists = lists_.exchange(0);
     QEL_LOG_INFO(log::gpu, "D3D12 commands 5s ({} lists):{}", lists, text);
   }
-  void CountCommand(u32 id) { commands_[id].fetch_add(1, std::memory_order_relaxed); }
+  void CountCommand(u32 id, u64 count = 1) {
+    commands_[id].fetch_add(count, std::memory_order_relaxed);
+  }
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -217,11 +212,15 @@ DeferredCommandList::DeferredCommandList(std::size_t capacity_bytes) {
 }
 
 void DeferredCommandList::Execute(ID3D12GraphicsCommandList* list,
-                                  ID3D12GraphicsCommandList1* list_1) const {
+                                  ID3D12GraphicsCommandList1* list_1) {
   static CommandCounts counts;
   const bool counting = FLAGS_gpu_log_d3d_command_counts_storage_();
-  if (counting) counts.CountList();
+  if (counting) {
+    counts.CountList();
+    counts.CountCommand(static_cast<u32>(Command::kCopyBufferRegion), first_copies_.size());
+  }
 
+  ExecuteFirstCopies(list);
   ID3D12PipelineState* pipeline = nullptr;
   for (const u64 *record = stream_.data(), *end = record + stream_.size(); record != end;) {
     const RecordHeader header = As<RecordHeader>(record);
@@ -409,6 +408,13 @@ void DeferredCommandList::Execute(ID3D12GraphicsCommandList* list,
   }
 }
 
+void DeferredCommandList::ExecuteFirstCopies(ID3D12GraphicsCommandList* list) {
+  // The Direct3D 12 layer needs no barrier between copies to ascending places.
+  std::ranges::sort(first_copies_, {}, &BufferCopy::dest_offset);
+  for (const BufferCopy& copy : first_copies_)
+    list->CopyBufferRegion(copy.dest, copy.dest_offset, copy.source, copy.source_offset, copy.size);
+}
+
 void* DeferredCommandList::WriteCommand(Command command, std::size_t argument_bytes) {
   const std::size_t start = stream_.size();
   const auto words = static_cast<u32>((argument_bytes + sizeof(u64) - 1) / sizeof(u64));
@@ -466,6 +472,12 @@ void DeferredCommandList::ClearUnorderedAccessViewUint(D3D12_GPU_DESCRIPTOR_HAND
 void DeferredCommandList::CopyBufferRegion(ID3D12Resource* dest, u64 dest_offset,
                                            ID3D12Resource* source, u64 source_offset, u64 size) {
   Write(Command::kCopyBufferRegion, BufferCopy{dest, dest_offset, source, source_offset, size});
+}
+
+void DeferredCommandList::CopyBufferRegionFirst(ID3D12Resource* dest, u64 dest_offset,
+                                                ID3D12Resource* source, u64 source_offset,
+                                                u64 size) {
+  first_copies_.emplace_back(dest, dest_offset, source, source_offset, size);
 }
 
 void DeferredCommandList::CopyResource(ID3D12Resource* dest, ID3D12Resource* source) {

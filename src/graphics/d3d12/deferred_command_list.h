@@ -23,13 +23,19 @@ class DeferredCommandList {
 
   explicit DeferredCommandList(std::size_t capacity_bytes = kDefaultCapacityBytes);
 
-  // Empties the stream and keeps its capacity.
-  void Reset() { stream_.clear(); }
-  void Swap(DeferredCommandList& other) { stream_.swap(other.stream_); }
+  // Empties the list and keeps its capacity.
+  void Reset() {
+    stream_.clear();
+    first_copies_.clear();
+  }
+  void Swap(DeferredCommandList& other) {
+    stream_.swap(other.stream_);
+    first_copies_.swap(other.first_copies_);
+  }
   std::size_t size_bytes() const { return stream_.size() * sizeof(u64); }
 
   // Draws and dispatches are skipped while the current pipeline is null. `list_1` may be null.
-  void Execute(ID3D12GraphicsCommandList* list, ID3D12GraphicsCommandList1* list_1) const;
+  void Execute(ID3D12GraphicsCommandList* list, ID3D12GraphicsCommandList1* list_1);
 
   void ClearDepthStencilView(D3D12_CPU_DESCRIPTOR_HANDLE view, D3D12_CLEAR_FLAGS flags, float depth,
                              u8 stencil, u32 rect_count, const D3D12_RECT* rects);
@@ -41,6 +47,10 @@ class DeferredCommandList {
 
   void CopyBufferRegion(ID3D12Resource* dest, u64 dest_offset, ID3D12Resource* source,
                         u64 source_offset, u64 size);
+  // A copy that runs before all other commands, which find its destination in the state for copies.
+  // All of these go to one buffer, and to different places in it.
+  void CopyBufferRegionFirst(ID3D12Resource* dest, u64 dest_offset, ID3D12Resource* source,
+                             u64 source_offset, u64 size);
   void CopyResource(ID3D12Resource* dest, ID3D12Resource* source);
   // Copies a whole subresource.
   void CopyTexture(const D3D12_TEXTURE_COPY_LOCATION& dest,
@@ -98,7 +108,15 @@ class DeferredCommandList {
 
  private:
   enum class Command : u32;
+  struct BufferCopy {
+    ID3D12Resource* dest;
+    u64 dest_offset;
+    ID3D12Resource* source;
+    u64 source_offset;
+    u64 size;
+  };
 
+  void ExecuteFirstCopies(ID3D12GraphicsCommandList* list);
   // Appends a zero-filled record and returns its argument area, valid until the next append.
   void* WriteCommand(Command command, std::size_t argument_bytes);
   template <typename Arguments>
@@ -108,6 +126,7 @@ class DeferredCommandList {
   void WriteText(Command command, std::string_view text);
 
   std::vector<u64> stream_;
+  std::vector<BufferCopy> first_copies_;
 };
 
 }  // namespace qel::graphics::d3d12

@@ -124,13 +124,17 @@ void Readback::EndMemExport(Ranges ranges, bool recorded, bool allow_delay) {
     offset += range.size_bytes;
   }
   entry.next_slot ^= 1;
+  const u64 frame = command_processor_.current_frame();
+  if (entry.first_copy_frame == 0) entry.first_copy_frame = frame;
 
   command_processor_.CheckSubmissionFence(0);
   const auto is_shared = [this](const draw_util::MemExportRange& range) {
     return command_processor_.shared_memory().IsWrittenByBoth(range.base_address_dwords * 4,
                                                               range.size_bytes);
   };
-  const bool delay = allow_delay && IsComplete(entry.slots[entry.next_slot]) &&
+  // In its first frame, a buffer may be filled by several draws, and read once they are done.
+  const bool delay = allow_delay && entry.first_copy_frame < frame &&
+                     IsComplete(entry.slots[entry.next_slot]) &&
                      std::ranges::none_of(ranges, is_shared);
   if (!delay) command_processor_.AwaitAllSubmissions();
   DeliverMemExports();
@@ -139,6 +143,17 @@ void Readback::EndMemExport(Ranges ranges, bool recorded, bool allow_delay) {
 void Readback::FinishOverwrittenMemExports() {
   if (!command_processor_.shared_memory().HasOverwrittenExports()) return;
   command_processor_.AwaitAllSubmissions();
+  DeliverMemExports();
+}
+
+void Readback::FinishMemExports(u32 address, u32 length) {
+  const auto overlaps = [=](const PendingExport& pending) {
+    const u64 start = u64{pending.range.base_address_dwords} * 4;
+    return start < u64{address} + length && address < start + pending.range.size_bytes;
+  };
+  const auto last = std::find_if(pending_exports_.rbegin(), pending_exports_.rend(), overlaps);
+  if (last == pending_exports_.rend()) return;
+  command_processor_.CheckSubmissionFence(last->slot.copy_submission);
   DeliverMemExports();
 }
 

@@ -36,13 +36,16 @@ class Readback {
   void ReadResolve(const draw_util::ResolveInfo& resolve, ReadbackResolveMode mode);
 
   // Bracket a draw that exports memory, from before it requests the ranges until it is recorded or
-  // given up. The end waits for the GPU unless a delay is allowed and only the GPU writes there.
+  // given up. The end waits for the GPU unless a delay is allowed, only the GPU writes there, and
+  // it has done so in an earlier frame, too.
   void BeginMemExport(std::span<const draw_util::MemExportRange> ranges);
   void EndMemExport(std::span<const draw_util::MemExportRange> ranges, bool recorded,
                     bool allow_delay);
   // Waits for exports that the CPU has written over, so that the GPU can see what it wrote. Call
   // this before a guest command requests memory.
   void FinishOverwrittenMemExports();
+  // Waits for the exports to a range that a packet is about to write. They are older.
+  void FinishMemExports(u32 address, u32 length);
 
  private:
   using Ranges = std::span<const draw_util::MemExportRange>;
@@ -55,6 +58,7 @@ class Readback {
   struct Entry {
     std::array<Slot, 2> slots;
     u32 next_slot = 0;
+    u64 first_copy_frame = 0;  // 0 before the first copy
     u64 last_use_frame = 0;
   };
   struct PendingExport {

@@ -119,7 +119,6 @@ ID3D12RootSignature* RootSignatures::GetRootSignature(const D3D12Shader& vertex_
   const u32 key = pixel.textures | pixel.samplers << 8 | vertex.textures << 15 |
                   vertex.samplers << 23 | u32{tessellated} << 30;
 
-  std::lock_guard lock(bindful_mutex_);
   ComPtr<ID3D12RootSignature>& signature = bindful_signatures_[key];
   if (!signature) signature = Create({vertex, pixel}, tessellated);
   if (!signature) {

@@ -5,7 +5,6 @@
 
 #include <array>
 #include <initializer_list>
-#include <mutex>
 #include <unordered_map>
 
 namespace qel::ui::d3d12 {
@@ -55,7 +54,7 @@ struct RootLayout {
 };
 
 // The root signatures of guest draws: two in bindless mode, one for each combination of binding
-// counts in bindful mode. Pipeline creation threads use it too.
+// counts in bindful mode.
 class RootSignatures {
  public:
   RootSignatures(const ui::d3d12::D3D12Provider& provider, bool bindless,
@@ -74,8 +73,6 @@ class RootSignatures {
   const bool bindless_;
   const bool pixel_shader_interlock_;
   std::array<ComPtr<ID3D12RootSignature>, 2> bindless_signatures_;  // by `tessellated`
-
-  std::mutex bindful_mutex_;
   std::unordered_map<u32, ComPtr<ID3D12RootSignature>> bindful_signatures_;
 };
 

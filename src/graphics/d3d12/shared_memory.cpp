@@ -125,6 +125,14 @@ void D3D12SharedMemory::ClearCache() {
   upload_buffer_pool_->ClearCache();
 }
 
+void D3D12SharedMemory::BeginSubmission() {
+  SharedMemory::BeginSubmission();
+  // For the copies in front of its commands. They need no barrier: between submissions, every
+  // buffer returns to the common state.
+  buffer_state_ = D3D12_RESOURCE_STATE_COPY_DEST;
+  uav_writes_commit_needed_ = false;
+}
+
 void D3D12SharedMemory::CompletedSubmissionUpdated() {
   upload_buffer_pool_->Reclaim(command_processor_.completed_submission());
 }
@@ -199,28 +207,63 @@ bool D3D12SharedMemory::AllocateSparseHostGpuMemoryRange(u32 first_granule, u32 
 }
 
 bool D3D12SharedMemory::UploadRanges(const std::vector<std::pair<u32, u32>>& upload_page_ranges) {
-  if (upload_page_ranges.empty()) return true;
-  UseAs(D3D12_RESOURCE_STATE_COPY_DEST);
-  command_processor_.SubmitBarriers();
   for (const auto& [first_page, page_count] : upload_page_ranges) {
-    const u32 end = (first_page + page_count) << page_size_log2();
-    for (u32 address = first_page << page_size_log2(); address < end;) {
-      ID3D12Resource* upload_buffer;
-      u64 offset, size;
-      u8* const mapping = upload_buffer_pool_->RequestPartial(
-          command_processor_.current_submission(), end - address, 1u << page_size_log2(),
-          &upload_buffer, &offset, &size, nullptr);
-      if (!mapping) {
-        QEL_LOG_ERROR(log::gpu, "Shared memory: Failed to get an upload buffer");
-        return false;
-      }
-      MarkRangeValid(address, static_cast<u32>(size), false);
-      std::memcpy(mapping, memory().TranslatePhysical(address), size);
-      command_processor_.deferred_command_list().CopyBufferRegion(buffer(), address, upload_buffer,
-                                                                  offset, size);
-      address += static_cast<u32>(size);
+    const u32 end = first_page + page_count;
+    for (u32 page = first_page; page < end;) {
+      const bool in_use = FindPageInUse(page, end, true) == page;
+      const u32 run_end = FindPageInUse(page, end, !in_use);
+      if (!UploadPages(page, run_end, in_use)) return false;
+      page = run_end;
     }
   }
+  return true;
+}
+
+// Barriers around a copy stop the GPU and end the render pass, so what no command can have used yet
+// is copied before all of them.
+bool D3D12SharedMemory::UploadPages(u32 first, u32 end, bool in_use) {
+  if (in_use) {
+    UseAs(D3D12_RESOURCE_STATE_COPY_DEST);
+    command_processor_.SubmitBarriers();
+  }
+  DeferredCommandList& commands = command_processor_.deferred_command_list();
+  const u32 end_address = end << page_size_log2();
+  for (u32 address = first << page_size_log2(); address < end_address;) {
+    ID3D12Resource* upload_buffer;
+    u64 offset, size;
+    u8* const mapping = upload_buffer_pool_->RequestPartial(
+        command_processor_.current_submission(), end_address - address, 1u << page_size_log2(),
+        &upload_buffer, &offset, &size, nullptr);
+    if (!mapping) {
+      QEL_LOG_ERROR(log::gpu, "Shared memory: Failed to get an upload buffer");
+      return false;
+    }
+    MarkRangeValid(address, static_cast<u32>(size), false);
+    std::memcpy(mapping, memory().TranslatePhysical(address), size);
+    if (in_use) {
+      commands.CopyBufferRegion(buffer(), address, upload_buffer, offset, size);
+    } else {
+      commands.CopyBufferRegionFirst(buffer(), address, upload_buffer, offset, size);
+    }
+    address += static_cast<u32>(size);
+  }
+  return true;
+}
+
+bool D3D12SharedMemory::UploadBytes(u32 start, u32 length) {
+  ID3D12Resource* upload_buffer;
+  u64 offset;
+  u8* const mapping = upload_buffer_pool_->Request(command_processor_.current_submission(), length,
+                                                   sizeof(u32), &upload_buffer, &offset, nullptr);
+  if (!mapping) {
+    QEL_LOG_ERROR(log::gpu, "Shared memory: Failed to get an upload buffer");
+    return false;
+  }
+  std::memcpy(mapping, memory().TranslatePhysical(start), length);
+  UseAs(D3D12_RESOURCE_STATE_COPY_DEST);
+  command_processor_.SubmitBarriers();
+  command_processor_.deferred_command_list().CopyBufferRegion(buffer(), start, upload_buffer,
+                                                              offset, length);
   return true;
 }
 

@@ -24,6 +24,7 @@ class D3D12SharedMemory final : public SharedMemory {
 
   bool Initialize();
   void ClearCache() override;
+  void BeginSubmission();
   void CompletedSubmissionUpdated();
 
   ID3D12Resource* buffer() const { return buffer_.Get(); }
@@ -43,6 +44,9 @@ class D3D12SharedMemory final : public SharedMemory {
  private:
   bool AllocateSparseHostGpuMemoryRange(u32 first_granule, u32 granule_count) override;
   bool UploadRanges(const std::vector<std::pair<u32, u32>>& upload_page_ranges) override;
+  bool UploadBytes(u32 start, u32 length) override;
+
+  bool UploadPages(u32 first, u32 end, bool in_use);
 
   bool CreateBuffer();
   bool CreateViews();

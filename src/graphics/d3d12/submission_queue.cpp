@@ -84,7 +84,7 @@ void SubmissionQueue::Submit(DeferredCommandList& commands) {
   queue_operations_pending_ = false;
 }
 
-void SubmissionQueue::SubmitDeferredCommandListNow(const DeferredCommandList& commands,
+void SubmissionQueue::SubmitDeferredCommandListNow(DeferredCommandList& commands,
                                                    ID3D12CommandAllocator* allocator,
                                                    u64 submission) {
   bool recorded =

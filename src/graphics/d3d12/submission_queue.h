@@ -75,7 +75,7 @@ class SubmissionQueue {
     u64 submission;
   };
 
-  void SubmitDeferredCommandListNow(const DeferredCommandList& commands,
+  void SubmitDeferredCommandListNow(DeferredCommandList& commands,
                                     ID3D12CommandAllocator* allocator, u64 submission);
   void SubmissionWorkerMain();
   bool WaitForFence(ID3D12Fence* fence, u64 value);

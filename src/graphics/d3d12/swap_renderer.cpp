@@ -181,9 +181,9 @@ bool SwapRenderer::EnsureFxaaInput(u32 width, u32 height) {
   }
   const D3D12_RESOURCE_DESC desc = util::Texture2DDesc(kFxaaInputFormat, width, height,
                                                        D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
-  if (FAILED(command_processor_.device()->CreateCommittedResource(
-          &util::kHeapPropertiesDefault, command_processor_.provider().GetHeapFlagCreateNotZeroed(),
-          &desc, kShaderRead, nullptr, IID_PPV_ARGS(&fxaa_input_)))) {
+  fxaa_input_ = command_processor_.CreateVideoResource(
+      desc, command_processor_.provider().GetHeapFlagCreateNotZeroed(), kShaderRead);
+  if (!fxaa_input_) {
     QEL_LOG_ERROR(log::gpu, "Failed to create the FXAA input texture");
     return false;
   }

@@ -268,17 +268,12 @@ TEST_CASE("Patches are tessellated in each mode") {
 
 void CheckRoutes(const std::string& scene) {
   CAPTURE(scene);
-  const Image reference = Render(scene);
+  const Image reference = Render(scene, {{"async_shader_compilation", "false"}});
   const gpureplay::Variables kRoutes[] = {
-      {{"d3d12_bindless", "false"}},
-      {{"d3d12_async_submission", "false"}},
-      {{"async_shader_compilation", "true"}},
-      // Only here do the creation threads make root signatures.
-      {{"async_shader_compilation", "true"}, {"d3d12_bindless", "false"}}};
+      {}, {{"d3d12_bindless", "false"}}, {{"d3d12_async_submission", "false"}}};
   for (const gpureplay::Variables& route : kRoutes) {
     CAPTURE(&route - kRoutes);
-    // With asynchronous compilation the first frame lacks the draws whose pipelines were not ready.
-    CHECK((Render(scene, route, 2).data == reference.data));
+    CHECK((Render(scene, route).data == reference.data));
   }
 }
 
@@ -352,25 +347,22 @@ TEST_CASE("A draw with a bad vertex fetch constant is dropped") {
 }
 
 TEST_CASE("A shader that does not translate is tried once") {
-  const bool asynchronous = GENERATE(false, true);
   Replay replay;
-  replay.Run(
-      "include grid.scene\nconstants vs c2 -64 0 0 0\ndraw TriangleFan 4\nconstants vs c2 0 0 0 0");
-  replay.SetVariable("async_shader_compilation", asynchronous ? "true" : "false");
+  replay.RunFile("grid.scene");
   // Its only control-flow instruction runs an instruction beyond the end of the microcode.
   CheckOnlyBadDrawIsDropped(replay, "packet ImLoadImmediate 0 3 0x1010 0x2000 0",
                             "include grid.scene");
   CHECK(CountMessages(replay, "translation failed; marking as ignored") == 1);
-  CHECK(CountMessages(replay, asynchronous ? "Failed to translate queued vertex shader"
-                                           : "Failed to translate the vertex shader!") == 1);
+  CHECK(CountMessages(replay, "Failed to translate the vertex shader!") == 1);
 }
 
 TEST_CASE("A pipeline that cannot be created is tried once") {
-  Replay replay;
+  Replay replay({.variables = {{"async_shader_compilation", GENERATE("true", "false")}}});
   replay.RunFile("grid.scene");
   {
     const LayerSwitches switches("fail_pipelines");
-    replay.Run("set RB_COLOR_MASK target0=7\ndraw TriangleFan 4");
+    // The swap waits for the pipeline.
+    replay.Run("set RB_COLOR_MASK target0=7\ndraw TriangleFan 4\nswap FRONT 128x64");
   }
   CheckOnlyBadDrawIsDropped(replay, "", "set RB_COLOR_MASK target0=15");
   CHECK(CountMessages(replay, "Failed to create graphics pipeline with VS") == 1);
@@ -395,6 +387,8 @@ TEST_CASE("Losing the device logs the reason and ends the program") {
     InitLogging({.console = true});
     Replay replay;
     const LayerSwitches switches("lose_device");
+    // The second frame finds the device lost.
+    replay.RunFile("draws/frame.scene");
     replay.RunFile("draws/frame.scene");
   });
   CAPTURE(death.errors);

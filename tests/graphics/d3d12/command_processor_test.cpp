@@ -48,6 +48,34 @@ TEST_CASE("A draw records only what has changed") {
   CHECK(bytes_recorded_by("set RB_ALPHA_REF 0.5") == kDraw + kRootArgument);
 }
 
+TEST_CASE("Fresh vertices interrupt the draws only if one has used their pages") {
+  LinkedGpu gpu({{"d3d12_submit_on_primary_buffer_end", "false"},
+                 {"d3d12_async_submission", GENERATE("true", "false")}});
+  gpu.RunFile("grid.scene");
+  test::ExpectedPicture expected;
+  u32 cell = 0;
+  // Each draws a square from vertices that the CPU has just written.
+  const auto draw_from = [&](u32 address) {
+    expected.Square(cell % 8, cell / 8, 0xFFFFFF);
+    const u32 x = 16 * (cell % 8) + 4, y = 16 * (cell / 8) + 4;
+    ++cell;
+    return BytesRecorded(gpu, fmt::format("vertices vf0 {0} f32 {1} {2} 0  {3} {2} 0  {3} {4} 0  "
+                                          "{1} {4} 0\ndraw TriangleFan 4",
+                                          address, x, y, x + 8, y + 8));
+  };
+  draw_from(0x3000000);
+  const std::size_t uninterrupted = draw_from(0x3001000);
+  CHECK(draw_from(0x3002000) == uninterrupted);
+  CHECK(draw_from(0x3001000) > uninterrupted);
+  CHECK(draw_from(0x3003000) == uninterrupted);
+  gpu.Run("swap FRONT 8x8");
+  // The write before this draw, which begins a submission, has invalidated the whole block.
+  draw_from(0x3002000);
+  CHECK(draw_from(0x3000000) == uninterrupted);
+  gpu.Run(test::kPresentGrid);
+  CHECK(expected.Difference(gpu.Capture()) == "");
+}
+
 // The picture cannot show a missing barrier on lavapipe, which finishes each draw before the next.
 TEST_CASE("On the interlock path a barrier precedes a draw into another surface's tiles") {
   LinkedGpu gpu(

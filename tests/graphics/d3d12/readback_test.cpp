@@ -82,11 +82,62 @@ swap FRONT 8x8)");
   CHECK(age() == Ages(1, 1));
   CHECK(age() == Ages(1, 1));
   CHECK(age() == Ages(2, 2));
+  // A packet writes over the last export, which has not been read back yet.
+  replay.Run("packet MemWrite 0x3000FF2 0x41200000");
+  CHECK(ReadFloats(replay, kAges, 2) == std::vector<float>{10, 3});
   replay.Write32(kAges + 48, 0);
   replay.Write32(kAges + 16, std::bit_cast<u32>(20.0f));
-  CHECK(age() == Ages(4, 21));
-  CHECK(age() == Ages(5, 22));
+  CHECK(age() == Ages(11, 21));
+  CHECK(age() == Ages(12, 22));
   CHECK(replay.Errors().empty());
+}
+
+TEST_CASE("All draws that fill a new buffer in its first frame have reached the CPU after it") {
+  Replay replay;
+  // The second draw finds that the first one's copy is complete.
+  replay.Run(R"(
+include grid.scene
+set RB_MODECONTROL edram_mode=NoOperation
+constants vs c3 0 1 0 0
+constants vs c4 0x40C00000 0x4B000000 0x4B072402 0x4B000002
+vertex_shader
+  alloc export = 1
+  exec
+    mad eA, r0.xxxx, c3, c4
+    max eM0, r0, r0
+  alloc position
+  exece
+    max oPos, c3, c3
+set VGT_INDX_OFFSET 0
+draw PointList 1
+set VGT_INDX_OFFSET 1
+draw PointList 1)");
+  CHECK(ReadFloats(replay, 0x3000000, 2) == std::vector<float>{0, 1});
+}
+
+TEST_CASE("Later draws see what packets write, and nothing around it is lost") {
+  Replay replay;
+  // The square moves to the next cell, and then loses its indices.
+  replay.Run(R"(
+include grid.scene
+draw_indexed TriangleFan 0x111000 u16 0 1 2 3
+set SCRATCH_REG0 0x41E00000
+packet MemWrite SQUARE+2 0x41A00000
+packet RegToMem 0x578 SQUARE+14
+packet EventWriteShd 0 SQUARE+26 0x41E00000
+packet CondWrite 0x107 0 0 0 SQUARE+38 0x41A00000
+draw_indexed TriangleFan 0x111000 u16 num_indices=4
+packet MemWrite 0x111002 0 0
+constants vs c2 32 0 0 0
+draw_indexed TriangleFan 0x111000 u16 num_indices=4
+resolve 0x3000000 128x64
+packet MemWrite 0x3000002 0x00FF00
+swap 0x3000000 128x64)");
+  ExpectedPicture expected;
+  expected.Square(0, 0, 0xFFFFFF);
+  expected.Square(1, 0, 0xFFFFFF);
+  expected.Set(0, 0, 0x00FF00);
+  CHECK(expected.Difference(replay.Capture()) == "");
 }
 
 TEST_CASE("Exported memory shows in a texture that was sampled before") {

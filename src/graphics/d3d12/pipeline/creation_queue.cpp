@@ -21,9 +21,9 @@ PipelineCreationQueue::~PipelineCreationQueue() {
   job_queued_.notify_all();
 }
 
-void PipelineCreationQueue::Push(u32 priority, std::function<void()> create) {
+void PipelineCreationQueue::Push(std::function<void()> create) {
   std::lock_guard lock(mutex_);
-  jobs_.push({priority, std::move(create)});
+  jobs_.push(std::move(create));
   job_queued_.notify_one();
 }
 
@@ -34,7 +34,7 @@ bool PipelineCreationQueue::IsBusy() const {
 
 void PipelineCreationQueue::RunQueued() {
   std::unique_lock lock(mutex_);
-  while (!jobs_.empty()) RunTopJob(lock);
+  while (!jobs_.empty()) RunNextJob(lock);
 }
 
 void PipelineCreationQueue::AwaitCompletion() {
@@ -48,16 +48,16 @@ void PipelineCreationQueue::ThreadMain() {
   for (;;) {
     job_queued_.wait(lock, [this] { return stopping_ || !jobs_.empty(); });
     if (stopping_) return;
-    RunTopJob(lock);
+    RunNextJob(lock);
   }
 }
 
-void PipelineCreationQueue::RunTopJob(std::unique_lock<std::mutex>& lock) {
-  const Job job = jobs_.top();
+void PipelineCreationQueue::RunNextJob(std::unique_lock<std::mutex>& lock) {
+  const std::function<void()> create = std::move(jobs_.front());
   jobs_.pop();
   ++running_;
   lock.unlock();
-  job.create();
+  create();
   lock.lock();
   if (--running_ == 0) none_running_.notify_all();
 }

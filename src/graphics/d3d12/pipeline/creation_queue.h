@@ -12,7 +12,7 @@
 
 namespace qel::graphics::d3d12 {
 
-// The threads that create pipelines in the background, the highest priority first.
+// The threads that create pipelines in the background.
 class PipelineCreationQueue {
  public:
   // For a setting that is -1 for automatic.
@@ -23,29 +23,22 @@ class PipelineCreationQueue {
   ~PipelineCreationQueue();
 
   bool has_threads() const { return !threads_.empty(); }
-  void Push(u32 priority, std::function<void()> create);
+  void Push(std::function<void()> create);
   bool IsBusy() const;
   // Runs queued jobs on the calling thread until none is left. Others may still be running.
   void RunQueued();
   void AwaitCompletion();
 
  private:
-  struct Job {
-    u32 priority;
-    std::function<void()> create;
-
-    bool operator<(const Job& other) const { return priority < other.priority; }
-  };
-
   void ThreadMain();
   // Releases the lock while the job runs.
-  void RunTopJob(std::unique_lock<std::mutex>& lock);
+  void RunNextJob(std::unique_lock<std::mutex>& lock);
 
   mutable std::mutex mutex_;
   std::condition_variable job_queued_;
   std::condition_variable none_running_;
   // Guarded by the mutex.
-  std::priority_queue<Job> jobs_;
+  std::queue<std::function<void()>> jobs_;
   u32 running_ = 0;
   bool stopping_ = false;
 

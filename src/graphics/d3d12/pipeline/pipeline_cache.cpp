@@ -10,21 +10,6 @@
 #include "graphics/flags.h"
 
 namespace qel::graphics::d3d12 {
-namespace {
-
-// Pipelines whose absence is the most visible come first.
-u32 CreationPriority(const PipelineRuntimeDescription& runtime, u32 color_mask) {
-  if (!runtime.pixel_shader) return runtime.description.depth_write;
-  const Shader& shader = runtime.pixel_shader->shader();
-  u32 written_targets = 0;
-  for (u32 i = 0; i < xenos::kMaxColorRenderTargets; ++i) {
-    if (color_mask >> (4 * i) & 0xF) written_targets |= 1 << i;
-  }
-  written_targets &= shader.color_targets_written();
-  return written_targets ? 2 + (written_targets & 1) : shader.writes_depth();
-}
-
-}  // namespace
 
 PipelineCache::PipelineCache(const ui::d3d12::D3D12Provider& provider, const RegisterFile& regs,
                              const D3D12RenderTargetCache& render_target_cache,
@@ -69,47 +54,47 @@ const Pipeline* PipelineCache::ConfigurePipeline(const PipelineDrawState& draw) 
       current_pipeline_ = CreateForDraw(description, draw);
     }
   }
-  return current_pipeline_ && !current_pipeline_->translation_failed ? current_pipeline_ : nullptr;
+  return current_pipeline_;
 }
 
 Pipeline* PipelineCache::CreateForDraw(const PipelineDescription& description,
                                        const PipelineDrawState& draw) {
   auto* vertex_shader = static_cast<D3D12Translation*>(draw.vertex_shader);
   auto* pixel_shader = static_cast<D3D12Translation*>(draw.pixel_shader);
-  // Later draws depend on those without a pixel shader, which write depth or export memory.
-  const bool asynchronous =
-      FLAGS_async_shader_compilation_storage_() && creation_queue_.has_threads() && pixel_shader;
-  ID3D12RootSignature* root_signature = nullptr;
-  if (!asynchronous) {
-    if (!EnsureTranslated(vertex_shader, false) || !EnsureTranslated(pixel_shader, false))
-      return nullptr;
-    root_signature = GetRootSignature(*vertex_shader, pixel_shader);
-    if (!root_signature) return nullptr;
-  }
-
+  if (!EnsureTranslated(vertex_shader) || !EnsureTranslated(pixel_shader)) return nullptr;
+  Pipeline* pipeline = CreatePipeline(description, vertex_shader, pixel_shader,
+                                      FLAGS_async_shader_compilation_storage_());
+  if (!pipeline) return nullptr;
   perf::IncrementCounter(perf::CounterId::kPipelineCacheMisses);
-  Pipeline& pipeline = AddPipeline(description, vertex_shader, pixel_shader, root_signature);
-  if (asynchronous) {
-    QueueCreation(pipeline, draw.normalized_color_mask);
-  } else {
-    CreateState(pipeline);
-  }
   if (storage_) storage_->Append(description);
-  return &pipeline;
+  return pipeline;
 }
 
-Pipeline& PipelineCache::AddPipeline(const PipelineDescription& description,
-                                     D3D12Translation* vertex_shader,
-                                     D3D12Translation* pixel_shader,
-                                     ID3D12RootSignature* root_signature) {
+Pipeline* PipelineCache::CreatePipeline(const PipelineDescription& description,
+                                        D3D12Translation* vertex_shader,
+                                        D3D12Translation* pixel_shader, bool asynchronous) {
+  const auto modification = VertexShaderModification::FromValue(vertex_shader->modification());
+  ID3D12RootSignature* root_signature = root_signatures_.GetRootSignature(
+      vertex_shader->shader(), pixel_shader ? &pixel_shader->shader() : nullptr,
+      IsDomainShader(modification.host_vertex_shader_type));
+  if (!root_signature) return nullptr;
+
   Pipeline& pipeline = pipelines_[description];
-  pipeline.runtime = {description, vertex_shader, pixel_shader};
+  pipeline.runtime = {description, root_signature, vertex_shader, pixel_shader};
   if (description.geometry_shader != GeometryShaderKind::kNone) {
     pipeline.runtime.geometry_shader = GetOrCreateGeometryShader(description.geometry_shader_key());
   }
-  pipeline.root_signature = root_signature;
   QEL_PROFILE_PLOT("gpu/pipeline_cache/pipelines", pipelines_.size());
-  return pipeline;
+
+  const auto create_state = [this, &pipeline] {
+    pipeline.state = state_factory_.CreateD3D12Pipeline(pipeline.runtime).Detach();
+  };
+  if (asynchronous && creation_queue_.has_threads()) {
+    creation_queue_.Push(create_state);
+  } else {
+    create_state();
+  }
+  return &pipeline;
 }
 
 const std::vector<u32>& PipelineCache::GetOrCreateGeometryShader(GeometryShaderKey key) {
@@ -119,17 +104,12 @@ const std::vector<u32>& PipelineCache::GetOrCreateGeometryShader(GeometryShaderK
 }
 
 // A missing pixel shader needs no translation.
-bool PipelineCache::EnsureTranslated(D3D12Translation* translation, bool queued) {
+bool PipelineCache::EnsureTranslated(D3D12Translation* translation) {
   if (!translation) return true;
-  std::lock_guard lock(translation_mutex_);
   D3D12Shader& shader = translation->shader();
   if (!translation->is_translated() && !translator_.TranslateAnalyzedShader(*translation)) {
-    const char* stage = shader.type() == xenos::ShaderType::kVertex ? "vertex" : "pixel";
-    if (queued) {
-      QEL_LOG_ERROR(log::gpu, "Failed to translate queued {} shader", stage);
-    } else {
-      QEL_LOG_ERROR(log::gpu, "Failed to translate the {} shader!", stage);
-    }
+    QEL_LOG_ERROR(log::gpu, "Failed to translate the {} shader!",
+                  shader.type() == xenos::ShaderType::kVertex ? "vertex" : "pixel");
   }
   if (!translation->is_valid()) return false;
   // Also when the translation is older than the storage: the new pipeline's record needs the
@@ -139,34 +119,6 @@ bool PipelineCache::EnsureTranslated(D3D12Translation* translation, bool queued)
     storage_->Append(shader);
   }
   return true;
-}
-
-ID3D12RootSignature* PipelineCache::GetRootSignature(const D3D12Translation& vertex_shader,
-                                                     const D3D12Translation* pixel_shader) {
-  const auto modification = VertexShaderModification::FromValue(vertex_shader.modification());
-  return root_signatures_.GetRootSignature(vertex_shader.shader(),
-                                           pixel_shader ? &pixel_shader->shader() : nullptr,
-                                           IsDomainShader(modification.host_vertex_shader_type));
-}
-
-void PipelineCache::QueueCreation(Pipeline& pipeline, u32 color_mask) {
-  creation_queue_.Push(CreationPriority(pipeline.runtime, color_mask), [this, &pipeline] {
-    const PipelineRuntimeDescription& runtime = pipeline.runtime;
-    if (!pipeline.root_signature) {
-      if (!EnsureTranslated(runtime.vertex_shader, true) ||
-          !EnsureTranslated(runtime.pixel_shader, true)) {
-        pipeline.translation_failed = true;
-        return;
-      }
-      pipeline.root_signature = GetRootSignature(*runtime.vertex_shader, runtime.pixel_shader);
-    }
-    if (pipeline.root_signature) CreateState(pipeline);
-  });
-}
-
-void PipelineCache::CreateState(Pipeline& pipeline) {
-  pipeline.state =
-      state_factory_.CreateD3D12Pipeline(pipeline.runtime, pipeline.root_signature).Detach();
 }
 
 }  // namespace qel::graphics::d3d12

@@ -7,7 +7,6 @@
 #include <atomic>
 #include <filesystem>
 #include <memory>
-#include <mutex>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -22,25 +21,21 @@
 
 namespace qel::graphics::d3d12 {
 
-// A creation thread may fill this in while draws read it. Failures are final.
 struct Pipeline {
   ~Pipeline() {
     if (ID3D12PipelineState* object = state) object->Release();
   }
 
   PipelineRuntimeDescription runtime;
-  // Set once the shaders are translated; their bindings may be read from then on.
-  std::atomic<ID3D12RootSignature*> root_signature{nullptr};
-  // Set last, and null for good if the creation fails.
+  // A creation thread may set it after draws were recorded. Null for good if the creation fails.
   std::atomic<ID3D12PipelineState*> state{nullptr};
-  std::atomic<bool> translation_failed{false};
 };
 
 // Owns the guest's shaders, their translations and the pipelines made from them, all until it is
 // destroyed. With a storage, it records what it creates and recreates it at the next start.
 //
-// The methods run on the command thread. Creation threads translate and create the pipelines that
-// are queued for them, and touch neither map.
+// The methods run on the command thread. Creation threads only create the state objects of the
+// pipelines that are queued for them.
 class PipelineCache {
  public:
   PipelineCache(const ui::d3d12::D3D12Provider& provider, const RegisterFile& regs,
@@ -64,7 +59,7 @@ class PipelineCache {
   const Pipeline* ConfigurePipeline(const PipelineDrawState& draw);
 
   bool IsCreatingPipelines() const { return creation_queue_.IsBusy(); }
-  // Waits for the queued pipelines, so that each is usable in the next submission.
+  // Waits for the queued pipelines, so that the replay finds the state of each.
   void EndSubmission() { creation_queue_.AwaitCompletion(); }
 
  private:
@@ -77,15 +72,11 @@ class PipelineCache {
   // pipeline_cache.cpp
   D3D12Shader* GetOrCreateShader(xenos::ShaderType type, std::span<const u32> ucode, u64 hash);
   Pipeline* CreateForDraw(const PipelineDescription& description, const PipelineDrawState& draw);
-  Pipeline& AddPipeline(const PipelineDescription& description, D3D12Translation* vertex_shader,
-                        D3D12Translation* pixel_shader, ID3D12RootSignature* root_signature);
+  // Both shaders are translated. Returns null when there is no root signature.
+  Pipeline* CreatePipeline(const PipelineDescription& description, D3D12Translation* vertex_shader,
+                           D3D12Translation* pixel_shader, bool asynchronous);
   const std::vector<u32>& GetOrCreateGeometryShader(GeometryShaderKey key);
-  bool EnsureTranslated(D3D12Translation* translation, bool queued);
-  ID3D12RootSignature* GetRootSignature(const D3D12Translation& vertex_shader,
-                                        const D3D12Translation* pixel_shader);
-  // The mask has four bits for each color target; an interlock path description does not hold it.
-  void QueueCreation(Pipeline& pipeline, u32 color_mask);
-  void CreateState(Pipeline& pipeline);
+  bool EnsureTranslated(D3D12Translation* translation);
 
   // pipeline_cache_storage.cpp
   void LoadStoredShaders(const PipelineStorage::Contents& contents);
@@ -99,8 +90,6 @@ class PipelineCache {
 
   BindingLayouts binding_layouts_;
   const PipelineTranslator::Settings translator_settings_;
-  // Guards the translator, the translations that it fills and the shaders' storage indices.
-  std::mutex translation_mutex_;
   PipelineTranslator translator_;
   const PipelineStateFactory state_factory_;
 
@@ -109,7 +98,6 @@ class PipelineCache {
   std::unordered_map<PipelineDescription, Pipeline, DescriptionHash> pipelines_;
   Pipeline* current_pipeline_ = nullptr;
 
-  // Replaced only while the creation threads are idle.
   std::unique_ptr<PipelineStorage> storage_;
   u32 storage_index_ = 0;  // a shader with this index is in the open storage
 

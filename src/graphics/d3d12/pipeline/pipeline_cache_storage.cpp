@@ -17,15 +17,6 @@ i64 MillisecondsSince(Clock::time_point start) {
   return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
 }
 
-// As a color mask.
-u32 GetUsedTargetsMask(const PipelineDescription& description) {
-  u32 mask = 0;
-  for (u32 i = 0; i < xenos::kMaxColorRenderTargets; ++i) {
-    if (description.render_targets[i].used) mask |= 0xF << (4 * i);
-  }
-  return mask;
-}
-
 void TranslateStoredShader(D3D12Shader& shader, const std::set<u64>& modifications,
                            PipelineTranslator& translator, string::StringBuffer& disassembly) {
   shader.AnalyzeUcode(disassembly);
@@ -44,7 +35,6 @@ void TranslateStoredShader(D3D12Shader& shader, const std::set<u64>& modificatio
 
 void PipelineCache::InitializeShaderStorage(const std::filesystem::path& cache_root, u32 title_id,
                                             bool blocking) {
-  creation_queue_.AwaitCompletion();
   storage_.reset();
   PipelineStorage::Contents contents;
   storage_ = PipelineStorage::Open(cache_root, title_id, pixel_shader_interlock_, contents);
@@ -109,11 +99,7 @@ void PipelineCache::CreateStoredPipelines(std::span<const PipelineDescription> d
     D3D12Translation* pixel_shader =
         FindValidTranslation(description.pixel_shader_hash, description.pixel_shader_modification);
     if (!vertex_shader || (description.pixel_shader_hash && !pixel_shader)) continue;
-    ID3D12RootSignature* root_signature = GetRootSignature(*vertex_shader, pixel_shader);
-    if (!root_signature) continue;
-    QueueCreation(AddPipeline(description, vertex_shader, pixel_shader, root_signature),
-                  GetUsedTargetsMask(description));
-    ++count;
+    if (CreatePipeline(description, vertex_shader, pixel_shader, /*asynchronous=*/true)) ++count;
   }
   if (blocking) {
     creation_queue_.AwaitCompletion();

@@ -184,7 +184,7 @@ D3D12_RENDER_TARGET_BLEND_DESC GetBlendState(const PipelineRenderTarget& target)
 }  // namespace
 
 ComPtr<ID3D12PipelineState> PipelineStateFactory::CreateD3D12Pipeline(
-    const PipelineRuntimeDescription& runtime, ID3D12RootSignature* root_signature) const {
+    const PipelineRuntimeDescription& runtime) const {
   const PipelineDescription& description = runtime.description;
   std::string name = fmt::format("VS {:016X}", description.vertex_shader_hash);
   if (runtime.pixel_shader) name += fmt::format(", PS {:016X}", description.pixel_shader_hash);
@@ -194,7 +194,7 @@ ComPtr<ID3D12PipelineState> PipelineStateFactory::CreateD3D12Pipeline(
     return nullptr;
 
   D3D12_GRAPHICS_PIPELINE_STATE_DESC desc{};
-  desc.pRootSignature = root_signature;
+  desc.pRootSignature = runtime.root_signature;
   desc.IBStripCutValue = GetStripCutValue(description.strip_cut_index);
   desc.RasterizerState = GetRasterizerState(description, render_target_cache_.options());
   desc.SampleMask = D3D12_DEFAULT_SAMPLE_MASK;

@@ -13,9 +13,10 @@ namespace qel::graphics::d3d12 {
 
 class D3D12RenderTargetCache;
 
-// A description with the shaders that it names.
+// A description with the shaders that it names and their root signature.
 struct PipelineRuntimeDescription {
   PipelineDescription description;
+  ID3D12RootSignature* root_signature;
   D3D12Translation* vertex_shader;
   D3D12Translation* pixel_shader;        // may be null
   std::span<const u32> geometry_shader;  // may be empty
@@ -32,8 +33,7 @@ class PipelineStateFactory {
         depth_only_pixel_shader_(std::move(depth_only_pixel_shader)) {}
 
   // Returns null on failure, silently for state that the host cannot draw.
-  ComPtr<ID3D12PipelineState> CreateD3D12Pipeline(const PipelineRuntimeDescription& runtime,
-                                                  ID3D12RootSignature* root_signature) const;
+  ComPtr<ID3D12PipelineState> CreateD3D12Pipeline(const PipelineRuntimeDescription& runtime) const;
 
  private:
   D3D12_SHADER_BYTECODE GetPixelShader(const PipelineRuntimeDescription& runtime) const;

@@ -36,6 +36,7 @@ void D3D12RenderTarget::AddSourceViews(PassViews& views) const {
 
 void D3D12RenderTarget::Transition(D3D12CommandProcessor& command_processor,
                                    D3D12_RESOURCE_STATES state) {
+  last_used_frame_ = command_processor.current_frame();
   if (state_ == state) return;
   command_processor.PushTransitionBarrier(texture_.Get(), state_, state);
   state_ = state;
@@ -43,6 +44,7 @@ void D3D12RenderTarget::Transition(D3D12CommandProcessor& command_processor,
 
 RenderTargetFactory::RenderTargetFactory(const PassContext& context)
     : options_(context.options),
+      command_processor_(context.command_processor),
       device_(context.command_processor.device()),
       rtv_pool_(MakePool(context, D3D12_DESCRIPTOR_HEAP_TYPE_RTV)),
       dsv_pool_(MakePool(context, D3D12_DESCRIPTOR_HEAP_TYPE_DSV)),
@@ -71,11 +73,9 @@ bool RenderTargetFactory::CreateTexture(D3D12RenderTarget& target, u32 height, D
                           key.is_depth ? D3D12_RESOURCE_FLAG_ALLOW_DEPTH_STENCIL
                                        : D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET,
                           options_.host_sample_count(key.msaa));
-  if (FAILED(device_->CreateCommittedResource(&util::kHeapPropertiesDefault, D3D12_HEAP_FLAG_NONE,
-                                              &desc, target.state_, &clear_value,
-                                              IID_PPV_ARGS(&target.texture_)))) {
-    return false;
-  }
+  target.texture_ = command_processor_.CreateVideoResource(desc, D3D12_HEAP_FLAG_NONE,
+                                                           target.state_, &clear_value);
+  if (!target.texture_) return false;
   SetDebugName(*target.texture_, GetRenderTargetDebugName(key));
   return true;
 }

@@ -24,9 +24,12 @@ class D3D12RenderTarget final : public RenderTarget {
   D3D12_CPU_DESCRIPTOR_HANDLE srv() const { return srv_.GetHandle(); }
   D3D12_CPU_DESCRIPTOR_HANDLE stencil_srv() const { return stencil_srv_.GetHandle(); }
 
+  u64 last_used_frame() const { return last_used_frame_; }
+
   // Adds the views that shaders read it through.
   void AddSourceViews(PassViews& views) const;
 
+  // This precedes every use.
   void Transition(D3D12CommandProcessor& command_processor, D3D12_RESOURCE_STATES state);
   void TransitionForDrawing(D3D12CommandProcessor& command_processor) {
     Transition(command_processor, drawing_state());
@@ -42,6 +45,7 @@ class D3D12RenderTarget final : public RenderTarget {
 
   ComPtr<ID3D12Resource> texture_;
   D3D12_RESOURCE_STATES state_ = drawing_state();
+  u64 last_used_frame_ = 0;
   Descriptor draw_view_;
   Descriptor bit_exact_view_;  // only where its format differs
   Descriptor srv_;
@@ -74,6 +78,7 @@ class RenderTargetFactory {
   Pool::Descriptor CreateSRV(const D3D12RenderTarget& target, DXGI_FORMAT format, u32 plane = 0);
 
   const RenderTargetOptions& options_;
+  D3D12CommandProcessor& command_processor_;
   ID3D12Device* const device_;
   const std::shared_ptr<Pool> rtv_pool_;
   const std::shared_ptr<Pool> dsv_pool_;

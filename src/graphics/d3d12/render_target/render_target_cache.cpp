@@ -100,6 +100,12 @@ bool D3D12RenderTargetCache::IsHostDepthEncodingDifferent(
              : !options_.has_exact_d24s8;
 }
 
+bool D3D12RenderTargetCache::IsInUse(const RenderTarget& target) const {
+  const u64 frame = static_cast<const D3D12RenderTarget&>(target).last_used_frame();
+  return frame > command_processor_.completed_frame() ||
+         frame + 1 >= command_processor_.current_frame();
+}
+
 void D3D12RenderTargetCache::BeginSubmission() {
   const bool had_writes = passes_->edram.BeginSubmission();
   if (passes_->host) {

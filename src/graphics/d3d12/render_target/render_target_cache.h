@@ -68,6 +68,7 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
   u32 GetMaxRenderTargetHeight() const override;
   std::unique_ptr<RenderTarget> CreateRenderTarget(EdramSurfaceKey key) override;
   bool IsHostDepthEncodingDifferent(xenos::DepthRenderTargetFormat format) const override;
+  bool IsInUse(const RenderTarget& target) const override;
   void RequestInterlockBarrier() override;
 
   void CommitEdramBufferWrites(EdramModification level);

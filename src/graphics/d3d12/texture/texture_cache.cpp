@@ -195,17 +195,12 @@ std::unique_ptr<D3D12TextureCache::D3D12Texture> D3D12TextureCache::CreateTextur
   desc.DepthOrArraySize = static_cast<u16>(key.depth_or_array_size());
   desc.MipLevels = static_cast<u16>(key.mip_max_level + 1);
 
-  ID3D12Device* const device = command_processor_.device();
-  ComPtr<ID3D12Resource> resource;
-  if (FAILED(device->CreateCommittedResource(
-          &ui::d3d12::util::kHeapPropertiesDefault,
-          command_processor_.provider().GetHeapFlagCreateNotZeroed(), &desc,
-          D3D12_RESOURCE_STATE_COPY_DEST, nullptr, IID_PPV_ARGS(&resource)))) {
-    return nullptr;
-  }
-  return std::make_unique<D3D12Texture>(*this, key, std::move(resource),
-                                        device->GetResourceAllocationInfo(0, 1, &desc).SizeInBytes,
-                                        is_wrapper);
+  ComPtr<ID3D12Resource> resource = command_processor_.CreateVideoResource(
+      desc, command_processor_.provider().GetHeapFlagCreateNotZeroed(),
+      D3D12_RESOURCE_STATE_COPY_DEST, nullptr, /*is_dispensable=*/!is_front_buffer_);
+  if (!resource) return nullptr;
+  const u64 size = command_processor_.device()->GetResourceAllocationInfo(0, 1, &desc).SizeInBytes;
+  return std::make_unique<D3D12Texture>(*this, key, std::move(resource), size, is_wrapper);
 }
 
 }  // namespace qel::graphics::d3d12

@@ -193,6 +193,10 @@ class D3D12TextureCache final : public TextureCache {
   std::array<FetchBindingDescriptors, xenos::kTextureFetchConstantCount> fetch_binding_descriptors_;
   u64 last_binding_version_ = 0;
 
+  // Whether the texture that is being created is the front buffer, without which there is no
+  // picture.
+  bool is_front_buffer_ = false;
+
   std::array<u8, 64> unsupported_format_features_used_ = {};  // by guest format
 };
 

@@ -204,7 +204,9 @@ ID3D12Resource* D3D12TextureCache::RequestSwapTexture(D3D12_SHADER_RESOURCE_VIEW
   if (wanted_key.base_page == 0 || wanted_key.dimension != DataDimension::k2DOrStacked) {
     return nullptr;
   }
+  is_front_buffer_ = true;
   auto* const texture = static_cast<D3D12Texture*>(GetOrCreateTexture(wanted_key));
+  is_front_buffer_ = false;
   if (!texture || !EnsureTextureLoaded(*texture)) return nullptr;
   texture->MarkUsed();
   texture->TransitionTo(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);

@@ -25,22 +25,34 @@ u32 RenderTargetCache::GetLastUpdateBoundRenderTargets(u32* formats) const {
   return mask;
 }
 
-void RenderTargetCache::ClearCache() {
-  std::unordered_set<u32> in_use;
+bool RenderTargetCache::DeleteUnusedRenderTargets() {
+  std::unordered_set<u32> owners;
   for (const auto& [first_tile, range] : ownership_.ranges()) {
-    in_use.insert(range.owner.bits());
-    for (const EdramSurfaceKey key : range.host_depth_owners) in_use.insert(key.bits());
+    owners.insert(range.owner.bits());
+    for (const EdramSurfaceKey key : range.host_depth_owners) owners.insert(key.bits());
   }
+  const auto is_unused = [&](const RenderTarget& target) {
+    return !owners.contains(target.key().bits()) && !IsInUse(target);
+  };
 
   // A target can stay bound after it has lost all of its tiles.
   for (RenderTarget*& bound : bound_render_targets_) {
-    if (bound && !in_use.contains(bound->key().bits())) {
+    if (bound && is_unused(*bound)) {
       bound = nullptr;
       ResetLastUpdate();
     }
   }
-  std::erase_if(render_targets_,
-                [&](const auto& entry) { return !entry.second || !in_use.contains(entry.first); });
+  return std::erase_if(render_targets_,
+                       [&](const auto& entry) { return entry.second && is_unused(*entry.second); });
+}
+
+void RenderTargetCache::ForgetFailedCreations() {
+  std::erase_if(render_targets_, [](const auto& entry) { return !entry.second; });
+}
+
+void RenderTargetCache::ClearCache() {
+  DeleteUnusedRenderTargets();
+  ForgetFailedCreations();
 }
 
 u32 RenderTargetCache::GetRenderTargetHeight(u32 pitch_tiles, xenos::MsaaSamples msaa) const {

@@ -97,8 +97,12 @@ class RenderTargetCache {
   // What the last update had to copy into each slot's target.
   const Slots<Transfers>& draw_transfers() const { return draw_transfers_; }
 
-  // Deletes the render targets that hold no EDRAM contents and forgets failed creations. The GPU
-  // must be idle.
+  // Deletes the render targets that hold no EDRAM contents and are out of use. Returns whether
+  // there were any.
+  bool DeleteUnusedRenderTargets();
+  // Has the next draws try them again.
+  void ForgetFailedCreations();
+  // Does both.
   void ClearCache();
 
   // Finds the render targets that hold the contents of `area`.
@@ -113,6 +117,8 @@ class RenderTargetCache {
   virtual std::unique_ptr<RenderTarget> CreateRenderTarget(EdramSurfaceKey key) = 0;
   // Whether the host keeps depth of this format more precisely than the guest.
   virtual bool IsHostDepthEncodingDifferent(xenos::DepthRenderTargetFormat format) const = 0;
+  // Whether the GPU or one of the last frames uses the target.
+  virtual bool IsInUse(const RenderTarget& target) const { return false; }
   // Called on the interlock path when a draw is about to touch tiles of another surface.
   virtual void RequestInterlockBarrier() {}
 

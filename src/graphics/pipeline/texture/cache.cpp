@@ -83,8 +83,11 @@ void TextureCache::BeginSubmission(u64 submission_index) {
   current_submission_time_ms_ = chrono::Clock::QueryHostUptimeMillis();
 }
 
-// Gives textures that could not be created or loaded another try.
-void TextureCache::BeginFrame() { ResetBindings(); }
+void TextureCache::BeginFrame() {
+  last_frame_first_submission_ = std::exchange(frame_first_submission_, current_submission_index_);
+  // Gives textures that could not be created or loaded another try.
+  ResetBindings();
+}
 
 // Bindings
 
@@ -167,7 +170,10 @@ TextureCache::Texture* TextureCache::GetOrCreateTexture(TextureKey wanted_key) {
   wanted_key.scaled_resolve = IsScaledResolveResult(wanted_key);
   const std::optional<TextureKey> key = FitToHostLimits(wanted_key);
   if (!key) return nullptr;
-  if (const auto found = textures_.find(*key); found != textures_.end()) return found->second.get();
+  if (const auto found = textures_.find(*key); found != textures_.end()) {
+    found->second->MarkUsed();  // before another one needs room
+    return found->second.get();
+  }
 
   std::unique_ptr<Texture> texture =
       IsInsidePhysicalMemory(*key) ? CreateHostTexture(*key) : nullptr;
@@ -262,22 +268,21 @@ bool TextureCache::LoadTextureData(const TextureLoadRequest& request) {
 // Eviction
 
 void TextureCache::CompletedSubmissionUpdated(u64 completed_submission_index) {
+  completed_submission_index_ = completed_submission_index;
   const u64 now_ms = chrono::Clock::QueryHostUptimeMillis();
   const auto can_evict = [&] {
-    return !textures_by_last_use_.empty() &&
-           IsEvictable(*textures_by_last_use_.front(), completed_submission_index, now_ms);
+    return !textures_by_last_use_.empty() && IsEvictable(*textures_by_last_use_.front(), now_ms);
   };
   if (!can_evict()) return;
   ResetBindings();
   do {
-    textures_.erase(textures_.find(textures_by_last_use_.front()->key()));
+    EvictOldest();
   } while (can_evict());
   PlotTextureCount();
 }
 
-bool TextureCache::IsEvictable(const Texture& texture, u64 completed_submission_index,
-                               u64 now_ms) const {
-  if (texture.last_usage_submission_index_ > completed_submission_index) return false;
+bool TextureCache::IsEvictable(const Texture& texture, u64 now_ms) const {
+  if (texture.last_usage_submission_index_ > completed_submission_index_) return false;
   const u64 usage_mb = divide_round_up(textures_total_host_memory_usage_, kMegabyte);
   const u64 scaling_mb = (draw_resolution_scale_x_ * draw_resolution_scale_y_ - 1) *
                          FLAGS_texture_cache_memory_limit_render_to_texture_storage_();
@@ -285,6 +290,28 @@ bool TextureCache::IsEvictable(const Texture& texture, u64 completed_submission_
   const u64 lifetime_ms = FLAGS_texture_cache_memory_limit_soft_lifetime_storage_() * u64{1000};
   return usage_mb > FLAGS_texture_cache_memory_limit_soft_storage_() + scaling_mb &&
          now_ms >= texture.last_usage_time_ms_ + lifetime_ms;
+}
+
+bool TextureCache::MakeRoom(u64 size, bool spares_recent) {
+  // A draw marks its textures only after it has bound all of them.
+  for (const FetchBinding& binding : fetch_bindings_) {
+    if (binding.texture) binding.texture->MarkUsed();
+    if (binding.texture_signed) binding.texture_signed->MarkUsed();
+  }
+  const u64 usage = textures_total_host_memory_usage_;
+  while (!textures_by_last_use_.empty() && textures_total_host_memory_usage_ + size > usage) {
+    const u64 last_usage = textures_by_last_use_.front()->last_usage_submission_index_;
+    if (last_usage > completed_submission_index_ ||
+        (spares_recent && last_usage >= last_frame_first_submission_)) {
+      break;
+    }
+    EvictOldest();
+  }
+  return textures_total_host_memory_usage_ < usage;
+}
+
+void TextureCache::EvictOldest() {
+  textures_.erase(textures_.find(textures_by_last_use_.front()->key()));
 }
 
 void TextureCache::AdjustHostMemoryUsage(u64 added, u64 removed) {

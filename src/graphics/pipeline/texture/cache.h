@@ -50,6 +50,11 @@ class TextureCache {
   virtual void CompletedSubmissionUpdated(u64 completed_submission_index);
   virtual void BeginSubmission(u64 submission_index);
   virtual void BeginFrame();
+  // Destroys the least recently used textures that the GPU is done with, until that many bytes are
+  // free, and returns whether there were any. Sparing those of this frame and the last keeps a card
+  // that is too small from loading everything anew in each frame.
+  bool MakeRoom(u64 size, bool spares_recent);
+  u64 host_memory_usage() const { return textures_total_host_memory_usage_; }
   virtual bool EnsureScaledResolveMemoryCommitted(u32 start, u32 length,
                                                   u32 scaled_alignment_log2) {
     return false;
@@ -182,7 +187,8 @@ class TextureCache {
   bool RequestRanges(std::span<const TextureLoadRequest> requests);
   bool LoadTextureData(const TextureLoadRequest& request);
 
-  bool IsEvictable(const Texture& texture, u64 completed_submission_index, u64 now_ms) const;
+  bool IsEvictable(const Texture& texture, u64 now_ms) const;
+  void EvictOldest();
   void AdjustHostMemoryUsage(u64 added, u64 removed);
   void PlotTextureCount() const;
 
@@ -201,6 +207,9 @@ class TextureCache {
   // Command thread only.
   u64 current_submission_index_ = 0;
   u64 current_submission_time_ms_ = 0;
+  u64 completed_submission_index_ = 0;
+  u64 frame_first_submission_ = 0;
+  u64 last_frame_first_submission_ = 0;
   u64 textures_total_host_memory_usage_ = 0;
   std::list<Texture*> textures_by_last_use_;  // oldest first
   std::unordered_map<TextureKey, std::unique_ptr<Texture>, TextureKey::Hasher> textures_;

@@ -17,11 +17,11 @@ TEST_CASE("The number of creation threads follows the setting and the processors
   }
 }
 
-TEST_CASE("Queued jobs run by priority, and completion includes a running one") {
+TEST_CASE("Completion includes the queued jobs and a running one") {
   PipelineCreationQueue queue(1);
   std::latch started(1), released(1);
   std::atomic<bool> finished = false;
-  queue.Push(0, [&] {
+  queue.Push([&] {
     started.count_down();
     released.wait();
     finished = true;
@@ -30,15 +30,14 @@ TEST_CASE("Queued jobs run by priority, and completion includes a running one") 
   CHECK(queue.IsBusy());
 
   // The only thread is occupied, so the waiting thread runs these itself.
-  std::vector<u32> order;
-  for (const u32 priority : {1, 0, 3, 2}) {
-    queue.Push(priority, [&, priority] {
-      order.push_back(priority);
-      if (priority == 0) released.count_down();
-    });
-  }
+  u32 runs = 0;
+  queue.Push([&] { ++runs; });
+  queue.Push([&] {
+    ++runs;
+    released.count_down();
+  });
   queue.AwaitCompletion();
-  CHECK(order == std::vector<u32>{3, 2, 1, 0});
+  CHECK(runs == 2);
   CHECK(finished);
   CHECK(!queue.IsBusy());
 }

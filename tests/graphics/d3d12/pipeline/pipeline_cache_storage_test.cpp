@@ -16,13 +16,11 @@ TEST_CASE(
   const auto dumps = folder.path() / "dumps";
   // The scene has two pairs of shaders, and a rectangle list needs a geometry shader.
   const char* const kScene = "draws/render_to_texture.scene";
-  gpureplay::Variables variables = {{"d3d12_bindless", "false"},
-                                    {"async_shader_compilation", "true"}};
+  gpureplay::Variables variables = {{"d3d12_bindless", "false"}};
   gpureplay::Image reference;
   {
     Replay replay({.variables = variables});
     replay.graphics_system().InitializeShaderStorage(folder.path(), 0x1234ABCD, true);
-    replay.RunFile(kScene);
     replay.RunFile(kScene);
     reference = replay.Capture();
     CHECK(CountMessages(replay, "from the storage") == 0);
@@ -40,7 +38,7 @@ TEST_CASE(
     CHECK(CountMessages(replay,
                         "Created 2 graphics pipelines (not including reading the descriptions) "
                         "from the storage") == 1);
-    // A translation would be dumped, and a draw that waits for one would be missing.
+    // A translation would be dumped.
     replay.SetVariable("dump_shaders", path_to_utf8(dumps));
     replay.RunFile(kScene);
     CHECK((replay.Capture().data == reference.data));

@@ -11,6 +11,7 @@
 #include <functional>
 #include <random>
 
+#include "gpu_device.h"
 #include "gpureplay/replay.h"
 #include "graphics/d3d12/texture/texture_model.h"
 #include "graphics/pipeline/texture/texture_fetch.h"
@@ -415,6 +416,35 @@ swap FRONT 64x64)",
                          kMips, kMips >> 12));
   CHECK(replay.Capture().Count(0x336633) == 128 * 128);
   CHECK(replay.Errors().empty());
+}
+
+TEST_CASE("Each level of a game finds video memory, although all levels do not fit") {
+  const test::LayerSwitches switches("video_memory=900");
+  gpureplay::Replay replay;
+  for (u32 level = 0; level < 6; ++level) {
+    // 64 MB of textures, and 20 MB of render targets of another width. Without the texture, the
+    // shader would read 0.
+    const std::string frame = fmt::format(R"(
+include common.scene
+surface {}x64
+vertices vf0 0x100000 f32
+  -1 1 0 1 0 0 0 0   1 1 0 1 0 0 0 0   1 -1 0 1 0 0 0 0   -1 -1 0 1 0 0 0 0
+texture tf0 0x4000000 2048x{} format=32_32_32_32_FLOAT swizzle=1111
+pixel_shader
+  exec
+    tfetch2D r0, r0.xy, tf0
+  alloc colors
+  exece
+    max oC0, r0, r0
+draw TriangleFan 4
+resolve FRONT 64x64
+swap FRONT 64x64
+)",
+                                          80 * (level + 1), 2048 - level);
+    for (int i = 0; i < 4; ++i) replay.Run(frame);
+    CAPTURE(level);
+    CHECK(replay.Capture().Count(0xFFFFFF) == 64 * 64);
+  }
 }
 
 }  // namespace

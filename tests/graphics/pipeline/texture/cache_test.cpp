@@ -32,6 +32,7 @@ class FakeSharedMemory : public SharedMemory {
   bool UploadRanges(const std::vector<std::pair<u32, u32>>& ranges) override {
     return std::ranges::none_of(ranges, [&](auto range) { return range.first == failing_page; });
   }
+  bool UploadBytes(u32 start, u32 length) override { return true; }
 };
 
 // Says what the generic cache asks of the host. Each texture takes 50 MB.
@@ -55,6 +56,7 @@ class FakeCache : public TextureCache {
 
   std::function<bool()> on_upload = [] { return true; };
   u32 max_size = 256;
+  u64 capacity = UINT64_MAX;
 
  private:
   struct FakeTexture : Texture {
@@ -79,6 +81,10 @@ class FakeCache : public TextureCache {
   u32 GetMaxWidthHeightForDimension(xenos::DataDimension) const override { return max_size; }
   u32 GetMaxDepthOrArraySizeForDimension(xenos::DataDimension) const override { return 256; }
   std::unique_ptr<Texture> CreateHostTexture(TextureKey key) override {
+    constexpr u64 kSize = 50 << 20;
+    while (host_memory_usage() + kSize > capacity) {
+      if (!MakeRoom(kSize, /*spares_recent=*/true)) return nullptr;
+    }
     return std::make_unique<FakeTexture>(*this, key);
   }
   bool UploadTextureLevels(Texture& texture, bool base, bool mips) override {
@@ -186,6 +192,24 @@ TEST_CASE_METHOD(CacheFixture, "the oldest textures are evicted once the GPU is 
   FLAGS_texture_cache_memory_limit_soft_lifetime_storage_() = 0;
   cache->CompletedSubmissionUpdated(3);
   CHECK(cache->TakeEvents() == Events{"destroy 20000"});
+}
+
+TEST_CASE_METHOD(CacheFixture, "without room, a texture replaces one that recent frames left out") {
+  cache->capacity = 100 << 20;
+  u32 submission = 0;
+  const auto draw_frame = [&](const std::vector<u32>& addresses, u32 completed) {
+    cache->CompletedSubmissionUpdated(completed);
+    cache->BeginSubmission(++submission);
+    cache->BeginFrame();
+    std::vector<Fetch> fetches;
+    for (const u32 address : addresses) fetches.push_back(TextureFetch(address, 32, 32));
+    return cache->Draw(fetches);
+  };
+  draw_frame({0x10000, 0x20000}, 0);
+  CHECK(draw_frame({0x30000}, 1).empty());
+  CHECK(draw_frame({0x30000}, 0).empty());  // the GPU is late
+  // The oldest one is bound by now, though this draw has not used it yet.
+  CHECK(draw_frame({0x10000, 0x30000}, 3) == Events{"destroy 20000", "base 30000"});
 }
 
 TEST_CASE("a texture is scaled while any of its pages holds a resolve result") {

@@ -1,6 +1,7 @@
 #include <qel/stream/byte_stream.h>
 
 #include <catch2/generators/catch_generators.hpp>
+#include <chrono>
 #include <ctime>
 
 #include "graphics/flags.h"
@@ -131,10 +132,14 @@ TEST_CASE_METHOD(RecordingFixture,
     clock_gettime(thread_clock, &time);
     return time.tv_sec + time.tv_nsec * 1e-9;
   };
+  using Seconds = std::chrono::duration<double>;
+  const auto start = std::chrono::steady_clock::now();
   const double before = cpu_seconds();
   const u32 half_a_second_later = recorder.counter() + 30;
   WaitUntil([&] { return recorder.counter() >= half_a_second_later; });
-  CHECK(cpu_seconds() - before < 0.05);
+  const double used = cpu_seconds() - before;
+  // On a busy machine, the vblanks that are counted here come late.
+  CHECK(used < 0.1 * Seconds(std::chrono::steady_clock::now() - start).count());
 }
 
 TEST_CASE("a saved GPU goes on where it was") {

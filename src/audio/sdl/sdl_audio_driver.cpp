@@ -7,7 +7,9 @@
 #include <qel/system/xmemory.h>
 #include <qel/thread/exit_hook.h>
 
+#include <algorithm>
 #include <cstring>
+#include <string>
 #include <string_view>
 #include <utility>
 
@@ -22,18 +24,30 @@ constexpr u8 kStereo = 2;
 
 SDL_AudioSpec MakeSpec(u8 channel_count) { return {SDL_AUDIO_F32LE, channel_count, kSampleRate}; }
 
-bool HasSoundServer() {
-  const std::string_view driver = SDL_GetCurrentAudioDriver();
-  return driver == "pulseaudio" || driver == "pipewire";
-}
-
 // A sound server accepts any number of channels and mixes them down itself, so its device shows its
 // own format only before it is opened. Other devices show theirs only after that.
 bool IsKnownToBeStereo() {
+  const std::string_view driver = SDL_GetCurrentAudioDriver();
   SDL_AudioSpec spec;
-  return HasSoundServer() &&
+  return (driver == "pulseaudio" || driver == "pipewire") &&
          SDL_GetAudioDeviceFormat(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec, nullptr) &&
          spec.channels <= kStereo;
+}
+
+// A film that follows the sound is smooth only if the device takes few samples at once.
+void ChooseDeviceBuffer() {
+  const std::string_view driver = SDL_GetCurrentAudioDriver();
+  if (driver == "pipewire") return;
+  // Three of the guest's frames, or 16 ms, because SDL's dummy device waits for whole milliseconds.
+  int sample_count = 768;
+  SDL_AudioSpec spec;
+  if (driver == "pulseaudio" &&
+      SDL_GetAudioDeviceFormat(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec, nullptr)) {
+    // Here it is the size of the server's buffer, which is taken in small pieces. With SDL's own
+    // choice, half of this, the sound has gaps on a busy machine.
+    sample_count = 2048 * std::max<int>(spec.freq, kSampleRate) / kSampleRate;
+  }
+  SDL_SetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES, std::to_string(sample_count).c_str());
 }
 
 }  // namespace
@@ -45,13 +59,12 @@ bool InitAudioSubsystem() {
   SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
   SDL_SetHint(SDL_HINT_AUDIO_CATEGORY, "playback");
   SDL_SetAppMetadataProperty(SDL_PROP_APP_METADATA_NAME_STRING, "qelvane");
-  // A film that follows the sound is smooth only if the device takes few samples at once. SDL's
-  // PulseAudio driver does, and PipeWire serves it too. SDL's own driver for PipeWire takes 1,024,
-  // and if told to take fewer, it leaves gaps where the server wants more. Other devices take three
-  // of the guest's frames: 16 ms, because SDL's dummy device waits for whole milliseconds.
+  // SDL's own driver for PipeWire takes 1,024 samples at once, and if told to take fewer, it leaves
+  // gaps where the server wants more. PipeWire also serves SDL's PulseAudio driver, which takes
+  // few.
   SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "pulseaudio,pipewire,alsa", SDL_HINT_DEFAULT);
   if (!SDL_InitSubSystem(SDL_INIT_AUDIO)) return false;
-  if (!HasSoundServer()) SDL_SetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES, "768");
+  ChooseDeviceBuffer();
   return true;
 }
 

@@ -251,7 +251,6 @@ bool CommandProcessor::WriteBackReadPointer(u32 read_index) {
   if (!address) return false;
   u32* const pointer = TranslatePhysicalRange<u32>(*memory_, address, 1, "The read pointer");
   if (!pointer) return false;
-  // OnMemoryWrite is not called: this follows each packet, and nothing is drawn from the pointer.
   // A guest that sees the pointer must also see what the packets before it stored.
   std::atomic_ref(*pointer).store(byte_swap(read_index), std::memory_order_release);
   return true;

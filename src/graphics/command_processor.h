@@ -113,7 +113,8 @@ class CommandProcessor {
   virtual void OnWaitBegin() {}
   virtual void OnWaitEnd() {}
   virtual void OnPrimaryBufferEnd() {}
-  // Called before a packet writes to guest memory, which no watch notices.
+  // Called before a packet writes data to guest memory, which no watch notices. Fences, counts and
+  // the like are left out: nothing is drawn from them, and a buffer may have one for each draw.
   virtual void OnMemoryWrite(u32 address, u32 length) {}
 
   // The packet has at least one word; read it with pm4::ReadWord. Unread words are skipped.

@@ -49,7 +49,6 @@ void CommandProcessor::WriteRegister(u32 index, u32 value) {
     if (!(regs[reg::kSCRATCH_UMSK] >> scratch & 1)) return;
     const u32 address = regs[reg::kSCRATCH_ADDR] + scratch * sizeof(u32);
     if (auto* mirror = TranslatePhysicalRange<be_u32>(*memory_, address, 1, "A scratch register")) {
-      OnMemoryWrite(address & xenos::kPhysicalAddressMask, sizeof(value));
       *mirror = value;
     }
   } else if (index == reg::kCOHER_STATUS_HOST) {

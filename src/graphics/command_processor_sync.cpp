@@ -144,7 +144,7 @@ bool CommandProcessor::ExecuteEventWriteShd(Reader& reader, Header header) {
   const pm4::Address address{ReadWord(reader)};
   const u32 value = ReadWord(reader);
   WriteEventInitiator(initiator.value);
-  WriteWord(address, initiator.write_counter ? counter() : value);
+  StoreWord(address, initiator.write_counter ? counter() : value);
   return true;
 }
 
@@ -153,18 +153,13 @@ bool CommandProcessor::ExecuteEventWriteExt(Reader& reader, Header header) {
   // Minimum and maximum of x and y, in units of 8 pixels, and of z.
   constexpr u16 kExtents[] = {0, 1024, 0, 1024, 0, 1};
   WriteEventInitiator(ReadWord(reader));
-  const u32 address = pm4::Address{ReadWord(reader)}.physical();
-  be_u16* const extents =
-      TranslatePhysicalRange<be_u16>(*memory_, address, std::size(kExtents), "A screen extent");
-  if (!extents) return false;
-  OnMemoryWrite(address, sizeof(kExtents));
-  std::ranges::copy(kExtents, extents);
-  return true;
+  be_u16* const extents = TranslatePhysicalRange<be_u16>(
+      *memory_, pm4::Address{ReadWord(reader)}.physical(), std::size(kExtents), "A screen extent");
+  if (extents) std::ranges::copy(kExtents, extents);
+  return extents != nullptr;
 }
 
 bool CommandProcessor::ExecuteEventWriteZpd(Reader& reader, Header header) {
-  OnMemoryWrite((*register_file_)[reg::kRB_SAMPLE_COUNT_ADDR] & xenos::kPhysicalAddressMask,
-                sizeof(xenos::SampleCounts));
   return ExecutePacketType3_EVENT_WRITE_ZPD(&reader, header.value, header.payload_words());
 }
 

@@ -133,9 +133,23 @@ void SharedMemory::RangeWrittenByPacket(u32 start, u32 length) {
   range_watches_.Fire(lock, start, start + length - 1, true);
   for (u32 page = pages.first; page < pages.end; ++page) {
     if (!valid_pages_.Test(page)) continue;
-    FireGlobalWatches(lock, {page, page + 1}, true);
-    u32& end = packet_writes_[std::max(start, page << page_size_log2_)];
-    end = std::max(end, std::min(start + length, (page + 1) << page_size_log2_));
+    u32 first = std::max(start, page << page_size_log2_);
+    u32 end = std::min(start + length, (page + 1) << page_size_log2_);
+    // Of a page written whole, nothing that the GPU wrote is left.
+    const bool is_whole = end - first == 1u << page_size_log2_;
+    FireGlobalWatches(lock, {page, page + 1}, !is_whole);
+    // Those of a page neither touch nor overlap.
+    auto write = packet_writes_.upper_bound(first);
+    if (write != packet_writes_.begin() && std::prev(write)->second >= first &&
+        std::prev(write)->first >> page_size_log2_ == page) {
+      first = (--write)->first;
+    }
+    while (write != packet_writes_.end() && write->first <= end &&
+           write->first >> page_size_log2_ == page) {
+      end = std::max(end, write->second);
+      write = packet_writes_.erase(write);
+    }
+    packet_writes_.emplace_hint(write, first, end);
   }
 }
 
@@ -351,22 +365,13 @@ bool SharedMemory::MergeRequests(std::span<const std::pair<u32, u32>> ranges) {
 
 bool SharedMemory::UploadPacketWrites() {
   for (const auto& [start, length] : merged_requests_) {
-    auto write = packet_writes_.lower_bound(start >> page_size_log2_ << page_size_log2_);
+    auto write = packet_writes_.upper_bound(start);
+    if (write != packet_writes_.begin() && std::prev(write)->second > start) --write;
     while (write != packet_writes_.end() && write->first < start + length) {
-      auto [first, end] = *write;
-      const u32 page = first >> page_size_log2_;
-      // One copy for all that touch or overlap.
-      auto next = std::next(write);
-      for (; next != packet_writes_.end() && next->first <= end; ++next) {
-        if (next->first >> page_size_log2_ != page) break;
-        end = std::max(end, next->second);
-      }
-      if (end > start) {
-        // Other pages are uploaded whole.
-        if (IsValid(page) && !UploadBytes(first, end - first)) return false;
-        packet_writes_.erase(write, next);
-      }
-      write = next;
+      const auto [first, end] = *write;
+      // Other pages are uploaded whole.
+      if (IsValid(first >> page_size_log2_) && !UploadBytes(first, end - first)) return false;
+      write = packet_writes_.erase(write);
     }
   }
   return true;

@@ -124,7 +124,7 @@ draw_indexed TriangleFan 0x111000 u16 0 1 2 3
 set SCRATCH_REG0 0x41E00000
 packet MemWrite SQUARE+2 0x41A00000
 packet RegToMem 0x578 SQUARE+14
-packet EventWriteShd 0 SQUARE+26 0x41E00000
+packet MemWrite SQUARE+26 0x41E00000
 packet CondWrite 0x107 0 0 0 SQUARE+38 0x41A00000
 draw_indexed TriangleFan 0x111000 u16 num_indices=4
 packet MemWrite 0x111002 0 0

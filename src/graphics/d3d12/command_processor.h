@@ -204,8 +204,8 @@ class D3D12CommandProcessor final : public CommandProcessor {
 
   struct TextureMemory {
     u64 limit = UINT64_MAX;    // known once video memory has run out
-    u64 refusal_frame = 0;     // the last in which something found no room
-    bool must_shrink = false;  // in this frame, that was something indispensable
+    u64 retry_frame = 0;       // when the limit is lifted
+    bool must_shrink = false;  // something indispensable has found no room in this frame
   } texture_memory_;
 
   DeferredCommandList commands_;

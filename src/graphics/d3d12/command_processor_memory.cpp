@@ -8,18 +8,16 @@
 #include "graphics/d3d12/texture/texture_cache.h"
 
 // What happens when video memory runs out. Textures that the last frames have not used make room at
-// once. If that is not enough, the next frame begins by deleting unused render targets. If there
-// are none either, the card is too small: some textures stay black. The others give way to what
-// matters more, such as render targets, the front buffer and the presenter's images.
+// once. If that is not enough for a render target, the front buffer or the presenter's image, the
+// next frame begins by deleting unused render targets, or else textures of the last frame. On a
+// card that is too small, some textures stay black.
 namespace qel::graphics::d3d12 {
 namespace {
 
-constexpr u64 kMegabyte = 1 << 20;
 // Drivers take their time to refuse, so much is freed at a time.
-constexpr u64 kStep = 64 * kMegabyte;
-// How fast textures try to get more again, in case others have freed memory.
-constexpr u64 kLimitGrowthPerFrame = kMegabyte / 16;
-constexpr u64 kFramesBetweenRetries = 1800;  // of render targets
+constexpr u64 kStep = 64 << 20;
+// How long what found no room is not tried again, in case others have freed memory.
+constexpr u64 kFramesBetweenRetries = 64;
 
 }  // namespace
 
@@ -40,36 +38,39 @@ ComPtr<ID3D12Resource> D3D12CommandProcessor::CreateVideoResource(
       return resource;
     }
     if (!is_supported) return nullptr;
-    texture_memory_.limit = std::min(texture_memory_.limit, texture_cache_->host_memory_usage());
+    texture_memory_.limit =
+        std::min(texture_memory_.limit, texture_cache_->host_memory_usage() + size - 1);
   } while (texture_cache_->MakeRoom(std::max(size, kStep), /*spares_recent=*/true));
   ReportFullVideoMemory(is_dispensable);
   return nullptr;
 }
 
 void D3D12CommandProcessor::ReportFullVideoMemory(bool is_dispensable) {
-  texture_memory_.refusal_frame = current_frame();
   texture_memory_.must_shrink |= !is_dispensable;
 }
 
 void D3D12CommandProcessor::ReclaimVideoMemory() {
   const bool must_shrink = std::exchange(texture_memory_.must_shrink, false);
-  if (texture_memory_.limit != UINT64_MAX) {
-    texture_memory_.limit += kLimitGrowthPerFrame;
-  } else if (!must_shrink) {
-    return;
-  }
-  const u64 usage = texture_cache_->host_memory_usage();
-  if (texture_memory_.refusal_frame + 1 == current_frame() &&
-      render_target_cache_->DeleteUnusedRenderTargets()) {
-    texture_memory_.limit = UINT64_MAX;
-  } else if (must_shrink && usage > kStep / 2) {
+  const bool retries = texture_memory_.limit != UINT64_MAX &&  //
+                       current_frame() >= texture_memory_.retry_frame;
+  if (!must_shrink && !retries) return;
+
+  texture_memory_.limit = UINT64_MAX;
+  texture_memory_.retry_frame = current_frame() + kFramesBetweenRetries;
+  const bool has_deleted = render_target_cache_->DeleteUnusedRenderTargets();
+  const auto shrink = [&] { return texture_cache_->MakeRoom(kStep, /*spares_recent=*/false); };
+  if (must_shrink) {
     CheckSubmissionFence(current_submission() - 1);
-    texture_cache_->MakeRoom(std::min(kStep, usage / 2), /*spares_recent=*/false);
-    texture_memory_.limit = texture_cache_->host_memory_usage();
-  } else if (current_frame() % kFramesBetweenRetries != 0) {
-    return;
+    if (!has_deleted) shrink();
   }
-  render_target_cache_->ForgetFailedCreations();
+  while (!render_target_cache_->RetryFailedCreations() && must_shrink && shrink()) {
+  }
+  texture_memory_.must_shrink = false;
+  if (must_shrink) {
+    // The rest of the room is for what has found none in the last frame.
+    texture_memory_.limit = texture_cache_->host_memory_usage();
+    texture_memory_.retry_frame = current_frame() + 1;
+  }
 }
 
 }  // namespace qel::graphics::d3d12

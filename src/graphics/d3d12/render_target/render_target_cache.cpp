@@ -101,9 +101,11 @@ bool D3D12RenderTargetCache::IsHostDepthEncodingDifferent(
 }
 
 bool D3D12RenderTargetCache::IsInUse(const RenderTarget& target) const {
+  // Some are drawn only every few frames, such as the distant parts of a shadow.
+  constexpr u64 kFramesKept = 128;
   const u64 frame = static_cast<const D3D12RenderTarget&>(target).last_used_frame();
   return frame > command_processor_.completed_frame() ||
-         frame + 1 >= command_processor_.current_frame();
+         frame + kFramesKept >= command_processor_.current_frame();
 }
 
 void D3D12RenderTargetCache::BeginSubmission() {

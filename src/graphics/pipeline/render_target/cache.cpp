@@ -4,6 +4,7 @@
 #include <qel/logging.h>
 
 #include <algorithm>
+#include <bit>
 #include <unordered_set>
 
 namespace qel::graphics {
@@ -46,13 +47,17 @@ bool RenderTargetCache::DeleteUnusedRenderTargets() {
                        [&](const auto& entry) { return entry.second && is_unused(*entry.second); });
 }
 
-void RenderTargetCache::ForgetFailedCreations() {
-  std::erase_if(render_targets_, [](const auto& entry) { return !entry.second; });
+bool RenderTargetCache::RetryFailedCreations() {
+  for (auto& [bits, target] : render_targets_) {
+    if (!target) target = CreateRenderTarget(std::bit_cast<EdramSurfaceKey>(bits));
+    if (!target) return false;
+  }
+  return true;
 }
 
 void RenderTargetCache::ClearCache() {
   DeleteUnusedRenderTargets();
-  ForgetFailedCreations();
+  std::erase_if(render_targets_, [](const auto& entry) { return !entry.second; });
 }
 
 u32 RenderTargetCache::GetRenderTargetHeight(u32 pitch_tiles, xenos::MsaaSamples msaa) const {

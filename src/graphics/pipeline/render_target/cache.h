@@ -100,9 +100,10 @@ class RenderTargetCache {
   // Deletes the render targets that hold no EDRAM contents and are out of use. Returns whether
   // there were any.
   bool DeleteUnusedRenderTargets();
-  // Has the next draws try them again.
-  void ForgetFailedCreations();
-  // Does both.
+  // Creates the render targets that have found no room. Returns false at the first that still finds
+  // none.
+  bool RetryFailedCreations();
+  // Deletes unused render targets, and has the next draws try failed creations again.
   void ClearCache();
 
   // Finds the render targets that hold the contents of `area`.

@@ -17,7 +17,7 @@ namespace {
 // Drivers take their time to refuse, so much is freed at a time.
 constexpr u64 kStep = 64 << 20;
 // How long what found no room is not tried again, in case others have freed memory.
-constexpr u64 kFramesBetweenRetries = 64;
+constexpr u64 kFramesBetweenRetries = 8;
 
 }  // namespace
 

@@ -5,6 +5,7 @@
 
 #include "graphics/d3d12/command_processor.h"
 #include "graphics/d3d12/render_target/formats.h"
+#include "graphics/d3d12/texture/texture_cache.h"
 
 namespace qel::graphics::d3d12 {
 namespace {
@@ -34,9 +35,14 @@ void D3D12RenderTarget::AddSourceViews(PassViews& views) const {
   if (key().is_depth) views.Add(stencil_srv());
 }
 
+void D3D12RenderTarget::MarkUsed(const D3D12CommandProcessor& command_processor) {
+  last_used_frame_ = command_processor.current_frame();
+  last_used_time_ms_ = command_processor.texture_cache().current_submission_time_ms();
+}
+
 void D3D12RenderTarget::Transition(D3D12CommandProcessor& command_processor,
                                    D3D12_RESOURCE_STATES state) {
-  last_used_frame_ = command_processor.current_frame();
+  MarkUsed(command_processor);
   if (state_ == state) return;
   command_processor.PushTransitionBarrier(texture_.Get(), state_, state);
   state_ = state;
@@ -76,6 +82,7 @@ bool RenderTargetFactory::CreateTexture(D3D12RenderTarget& target, u32 height, D
   target.texture_ = command_processor_.CreateVideoResource(desc, D3D12_HEAP_FLAG_NONE,
                                                            target.state_, &clear_value);
   if (!target.texture_) return false;
+  target.MarkUsed(command_processor_);
   SetDebugName(*target.texture_, GetRenderTargetDebugName(key));
   return true;
 }

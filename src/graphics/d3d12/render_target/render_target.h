@@ -25,6 +25,7 @@ class D3D12RenderTarget final : public RenderTarget {
   D3D12_CPU_DESCRIPTOR_HANDLE stencil_srv() const { return stencil_srv_.GetHandle(); }
 
   u64 last_used_frame() const { return last_used_frame_; }
+  u64 last_used_time_ms() const { return last_used_time_ms_; }
 
   // Adds the views that shaders read it through.
   void AddSourceViews(PassViews& views) const;
@@ -39,6 +40,7 @@ class D3D12RenderTarget final : public RenderTarget {
   friend class RenderTargetFactory;
   using Descriptor = ui::d3d12::D3D12CpuDescriptorPool::Descriptor;
 
+  void MarkUsed(const D3D12CommandProcessor& command_processor);
   D3D12_RESOURCE_STATES drawing_state() const {
     return key().is_depth ? D3D12_RESOURCE_STATE_DEPTH_WRITE : D3D12_RESOURCE_STATE_RENDER_TARGET;
   }
@@ -46,6 +48,7 @@ class D3D12RenderTarget final : public RenderTarget {
   ComPtr<ID3D12Resource> texture_;
   D3D12_RESOURCE_STATES state_ = drawing_state();
   u64 last_used_frame_ = 0;
+  u64 last_used_time_ms_ = 0;
   Descriptor draw_view_;
   Descriptor bit_exact_view_;  // only where its format differs
   Descriptor srv_;

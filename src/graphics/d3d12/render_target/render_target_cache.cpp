@@ -8,6 +8,7 @@
 #include "graphics/d3d12/render_target/formats.h"
 #include "graphics/d3d12/render_target/resolve_copy_pass.h"
 #include "graphics/d3d12/render_target/transfer_pass.h"
+#include "graphics/d3d12/texture/texture_cache.h"
 #include "graphics/pipeline/render_target/flags.h"
 
 namespace qel::graphics::d3d12 {
@@ -102,10 +103,12 @@ bool D3D12RenderTargetCache::IsHostDepthEncodingDifferent(
 
 bool D3D12RenderTargetCache::IsInUse(const RenderTarget& target) const {
   // Some are drawn only every few frames, such as the distant parts of a shadow.
-  constexpr u64 kFramesKept = 128;
-  const u64 frame = static_cast<const D3D12RenderTarget&>(target).last_used_frame();
-  return frame > command_processor_.completed_frame() ||
-         frame + kFramesKept >= command_processor_.current_frame();
+  constexpr u64 kKeptMs = 500;
+  const auto& used = static_cast<const D3D12RenderTarget&>(target);
+  return used.last_used_frame() > command_processor_.completed_frame() ||
+         used.last_used_frame() + 1 >= command_processor_.current_frame() ||
+         used.last_used_time_ms() + kKeptMs >
+             command_processor_.texture_cache().current_submission_time_ms();
 }
 
 void D3D12RenderTargetCache::BeginSubmission() {

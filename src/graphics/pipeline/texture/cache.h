@@ -54,6 +54,7 @@ class TextureCache {
   // free, and returns whether there were any. Sparing those of this frame and the last keeps a card
   // that is too small from loading everything anew in each frame.
   bool MakeRoom(u64 size, bool spares_recent);
+  u64 current_submission_time_ms() const { return current_submission_time_ms_; }
   u64 host_memory_usage() const { return textures_total_host_memory_usage_; }
   virtual bool EnsureScaledResolveMemoryCommitted(u32 start, u32 length,
                                                   u32 scaled_alignment_log2) {

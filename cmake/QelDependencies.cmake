@@ -1,9 +1,9 @@
 # Libraries from the system's packages, and those that scripts/setup builds into QEL_DEPS.
 
-set(QEL_DEPS "$ENV{QEL_DEPS}" CACHE PATH "Prefix of the libraries that scripts/setup builds")
 if(NOT QEL_DEPS)
   execute_process(COMMAND bash -c [[source "$0" && printf %s "$QEL_DEPS"]] ${PROJECT_SOURCE_DIR}/scripts/env
-    OUTPUT_VARIABLE QEL_DEPS COMMAND_ERROR_IS_FATAL ANY)
+    OUTPUT_VARIABLE deps COMMAND_ERROR_IS_FATAL ANY)
+  set(QEL_DEPS "${deps}" CACHE PATH "Prefix of the libraries that scripts/setup builds" FORCE)
 endif()
 list(PREPEND CMAKE_PREFIX_PATH ${QEL_DEPS})
 

@@ -183,7 +183,11 @@ bool Runtime::MountGameData() {
 
 void Runtime::MountUpdateData() {
   const fs::path root = fs::absolute(update_data_root_);
-  if (!fs::exists(root)) return;
+  if (!fs::exists(root)) {
+    QEL_LOG_WARN(log::core, "There is no folder {}, so the title runs without its update's files",
+                 path_to_utf8(root));
+    return;
+  }
   auto device = std::make_unique<HostPathDevice>(kUpdatePartition, root, true, false);
   if (!device->Initialize() || !file_system_->RegisterDevice(std::move(device))) return;
   file_system_->RegisterSymbolicLink("update:", kUpdatePartition);

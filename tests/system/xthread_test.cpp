@@ -105,11 +105,15 @@ TEST_CASE_METHOD(ThreadFixture, "a thread finds its stack, its processor and its
 
 TEST_CASE_METHOD(ThreadFixture, "the guest's threads take turns on the processors") {
   const u32 returns = AddFunction([](PPCContext&, u8*) {});
-  const u8 first = Start(returns)->active_cpu();
+  const auto first = Start(returns);
   // The host's own threads, of which some configurations have more, take no turn.
   const auto host_thread = make_object<XHostThread>(kernel, 0, 0, [] { return 0; });
   REQUIRE(host_thread->Create() == 0);
-  CHECK(Start(returns)->active_cpu() == (first + 1) % 6);
+  const auto second = Start(returns);
+  for (const object_ref<XThread>& thread : {first, object_ref<XThread>(host_thread), second}) {
+    Join(thread);
+  }
+  CHECK(second->active_cpu() == (first->active_cpu() + 1) % 6);
 }
 
 TEST_CASE_METHOD(ThreadFixture, "a thread leaves nothing behind, whichever way it ends") {

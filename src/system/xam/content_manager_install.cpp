@@ -82,12 +82,13 @@ Outcome ExtractTree(filesystem::Entry& root, const fs::path& folder) {
 }  // namespace
 
 X_RESULT ContentManager::InstallContent(const fs::path& package_file) {
-  std::error_code ignored;
-  if (!fs::exists(package_file, ignored)) return error::kFileNotFound;
-  const auto refuse = [&](std::string_view reason) {
+  const auto refuse = [&](std::string_view reason, X_RESULT result = error::kAccessDenied) {
     QEL_LOG_ERROR(log::sys, "Content: cannot install {}: {}", path_to_utf8(package_file), reason);
-    return error::kAccessDenied;
+    return result;
   };
+  std::error_code ignored;
+  if (!fs::exists(package_file, ignored))
+    return refuse("there is no such file", error::kFileNotFound);
 
   filesystem::StfsContainerDevice device("", package_file);
   filesystem::Entry* const root = device.Initialize() ? device.ResolvePath("") : nullptr;

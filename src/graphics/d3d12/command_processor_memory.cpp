@@ -51,8 +51,8 @@ void D3D12CommandProcessor::ReportFullVideoMemory(bool is_dispensable) {
 
 void D3D12CommandProcessor::ReclaimVideoMemory() {
   const bool must_shrink = std::exchange(texture_memory_.must_shrink, false);
-  const bool retries = texture_memory_.limit != UINT64_MAX &&  //
-                       current_frame() >= texture_memory_.retry_frame;
+  const bool retries =
+      texture_memory_.limit != UINT64_MAX && current_frame() >= texture_memory_.retry_frame;
   if (!must_shrink && !retries) return;
 
   texture_memory_.limit = UINT64_MAX;

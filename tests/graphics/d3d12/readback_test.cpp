@@ -22,6 +22,23 @@ std::vector<float> ReadFloats(const Replay& replay, u32 address, u32 count) {
   return values;
 }
 
+// Each vertex exports this register to the element with its index in the stream that c4 describes.
+std::string ExportShader(std::string_view data) {
+  return fmt::format(R"(
+set RB_MODECONTROL edram_mode=NoOperation
+constants vs c3 0 1 0 0
+vertex_shader
+  alloc export = 1
+  exec
+    mad eA, r0.xxxx, c3, c4
+    max eM0, {0}, {0}
+  alloc position
+  exece
+    max oPos, c3, c3
+)",
+                     data);
+}
+
 TEST_CASE("Exported memory reaches later draws, and the CPU if it is read back") {
   Replay replay({.variables = {{"readback_memexport", "false"}}});
   replay.RunFile("draws/memexport.scene");
@@ -95,19 +112,9 @@ swap FRONT 8x8)");
 TEST_CASE("All draws that fill a new buffer in its first frame have reached the CPU after it") {
   Replay replay;
   // The second draw finds that the first one's copy is complete.
-  replay.Run(R"(
-include grid.scene
-set RB_MODECONTROL edram_mode=NoOperation
-constants vs c3 0 1 0 0
+  replay.RunFile("grid.scene");
+  replay.Run(ExportShader("r0") + R"(
 constants vs c4 0x40C00000 0x4B000000 0x4B072402 0x4B000002
-vertex_shader
-  alloc export = 1
-  exec
-    mad eA, r0.xxxx, c3, c4
-    max eM0, r0, r0
-  alloc position
-  exece
-    max oPos, c3, c3
 set VGT_INDX_OFFSET 0
 draw PointList 1
 set VGT_INDX_OFFSET 1
@@ -157,19 +164,9 @@ draw TriangleFan 4{})",
     return replay.Capture().Pixel(8, 8);
   };
   CHECK(sample() == 0);
-  replay.Run(R"(
-set RB_MODECONTROL edram_mode=NoOperation
+  replay.Run(ExportShader("c2") + R"(
 constants vs c2 1 0 1 1
-constants vs c3 0 1 0 0
 constants vs c4 0x40C00000 0x4B000000 0x4B072602 0x4B000001
-vertex_shader
-  alloc export = 1
-  exec
-    mad eA, r0.xxxx, c3, c4
-    max eM0, c2, c2
-  alloc position
-  exece
-    max oPos, c3, c3
 draw PointList 1)");
   CHECK(sample() == 0xFF00FF);
 }
@@ -207,26 +204,16 @@ TEST_CASE("Resolves are read back at once, one late, or only the first time") {
 TEST_CASE("A resolve replaces what was exported there before, also in the CPU's memory") {
   Replay replay({.variables = {{"readback_resolve", "full"}}});
   for (u32 red = 1; red <= 2; ++red) {
-    replay.Run(fmt::format(R"(
-include grid.scene
-set RB_MODECONTROL edram_mode=NoOperation
-constants vs c3 0 1 0 0
+    replay.RunFile("grid.scene");
+    replay.Run(ExportShader("c3") + fmt::format(R"(
 constants vs c4 0x40C00000 0x4B000000 0x4B072602 0x4B000100
-vertex_shader
-  alloc export = 1
-  exec
-    mad eA, r0.xxxx, c3, c4
-    max eM0, c3, c3
-  alloc position
-  exece
-    max oPos, c3, c3
 draw PointList 256
 include grid.scene
 constants ps c0 {:f} 0 0 0
 draw TriangleFan 4
 resolve 0x3000000 32x32
 swap FRONT 8x8)",
-                           red / 255.0));
+                                                red / 255.0));
     replay.Capture();
     replay.Run("swap FRONT 8x8");
     CHECK(replay.Read32(0x3000000 + GetTiledOffset2D(8, 8, 32, 2)) == red);

@@ -6,6 +6,8 @@ set(CMAKE_CXX_EXTENSIONS ON)
 set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_CURRENT_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_CURRENT_BINARY_DIR}/lib)
+# A program loads the runtime when it starts, so a new runtime does not relink it; src/CMakeLists.txt has the exception.
+set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
 
 find_program(QEL_CCACHE ccache)
 if(QEL_CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)

@@ -78,7 +78,7 @@ class QelApp : public ui::WindowedApp {
   void ConnectInput();
   void SetGameInputActive(bool active);
   void SetupOverlays();
-  bool LoadGame(const PathConfig& paths);
+  bool LoadGame();
   bool LaunchGame();
   // Ends what runs of the game, and the watcher with it.
   void EndGame();

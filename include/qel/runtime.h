@@ -53,7 +53,7 @@ struct RuntimeConfig {
   std::function<std::unique_ptr<system::IInputSystem>(bool tool_mode)> input_factory;
   // Registers the console's own modules; normally kernel::InitializeKernel.
   std::function<void(Runtime*, system::KernelState*)> kernel_hook;
-  bool tool_mode = false;  // no graphics, audio or input
+  bool tool_mode = false;  // for the recompiler: no graphics
 };
 
 // Everything that a recompiled game runs on; one per process. It creates guest memory, the
@@ -105,6 +105,7 @@ class Runtime {
 
   const std::filesystem::path& game_data_root() const { return game_data_root_; }
   const std::filesystem::path& user_data_root() const { return user_data_root_; }
+  const std::filesystem::path& cache_root() const { return cache_root_; }
   bool tool_mode() const { return tool_mode_; }
 
   // The window's objects; the shell owns them and sets them before `Setup`.

@@ -72,7 +72,7 @@ bool QelApp::Start() {
   if (!SetupRuntime(paths)) return false;
   ConnectInput();
   SetupOverlays();
-  if (!LoadGame(paths)) return false;
+  if (!LoadGame()) return false;
   OnPostSetup();
   return LaunchGame();
 }
@@ -156,14 +156,15 @@ std::unique_ptr<ui::ImGuiDialog> QelApp::CreateAchievementsOverlay() {
       imgui_drawer(), immediate_drawer(), runtime(), runtime_->kernel_state()->achievements());
 }
 
-bool QelApp::LoadGame(const PathConfig& paths) {
+bool QelApp::LoadGame() {
   std::string xex_image = "game:\\default.xex";
   OnLoadXexImage(xex_image);
   if (status::Failed(runtime_->LoadXexImage(xex_image))) return false;
   OnPostLoadXexImage();
   if (system::IGraphicsSystem* graphics = runtime_->graphics_system()) {
-    const std::filesystem::path cache_root =
-        paths.cache_root.empty() ? runtime_->user_data_root() / "cache" : paths.cache_root;
+    const std::filesystem::path cache_root = runtime_->cache_root().empty()
+                                                 ? runtime_->user_data_root() / "cache"
+                                                 : runtime_->cache_root();
     graphics->InitializeShaderStorage(cache_root, runtime_->kernel_state()->title_id(), true);
   }
   return true;

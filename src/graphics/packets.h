@@ -46,12 +46,11 @@ enum class Opcode : u32 {
   kSetBinMaskHi = 0x61,
   kSetBinSelectLo = 0x62,
   kSetBinSelectHi = 0x63,
-  kSwap = 0x64,  // not a hardware packet: VdSwap writes it
+  kSwap = xenos::kSwapOpcode,
 };
 
 constexpr u32 kOpcodeCount = 128;
 constexpr u32 kMaxPayloadWords = 1 << 14;
-constexpr u32 kSwapSignature = 0x53574150;  // "SWAP"
 
 union Header {
   u32 value;

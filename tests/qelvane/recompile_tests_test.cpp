@@ -47,6 +47,11 @@ TEST_CASE("tests are named after their binary and label, and tagged with their k
     REQUIRE(start != program.npos);
     CHECK(program.substr(start, 300).contains(std::string(stem) + "_82010000(ctx, memory);"));
   }
+
+  // A build would compile again what a second run has written.
+  const auto written = std::filesystem::last_write_time(dir.path() / "out/ppc_test_cases.cpp");
+  CHECK(RecompileTests(dir).status == 0);
+  CHECK(std::filesystem::last_write_time(dir.path() / "out/ppc_test_cases.cpp") == written);
 }
 
 TEST_CASE("test binaries that lack a file are named, and the others recompiled") {

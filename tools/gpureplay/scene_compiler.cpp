@@ -366,7 +366,7 @@ void SceneCompiler::Swap(Statement& statement) {
   const auto fetch = ReadTextureFetch(statement, true);
   SetRegisters(kFetchConstants, fetch.dwords);
   EmitPacket(Opcode::kSwap,
-             {pm4::kSwapSignature, u32{fetch.base_page} << xenos::kTexturePageSizeLog2,
+             {xenos::kSwapSignature, u32{fetch.base_page} << xenos::kTexturePageSizeLog2,
               fetch.size_2d.width + 1u, fetch.size_2d.height + 1u});
   SetRegisters(kFetchConstants, previous_fetch.dwords);
 }

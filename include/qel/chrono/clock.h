@@ -13,6 +13,8 @@ namespace qel::chrono {
 
 using HundredNanoseconds = std::chrono::duration<i64, std::ratio<1, 10'000'000>>;
 
+inline constexpr u64 kUnixEpoch = 0x019DB1DED53E8000;  // 1970-01-01 UTC as a FILETIME
+
 // The host's clocks, and the guest's, which are derived from them: a tick counter at the console's
 // frequency and a system time, both scaled by the time scalar. System times are FILETIMEs: 100 ns
 // units since 1601-01-01 UTC.

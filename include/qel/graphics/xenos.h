@@ -439,4 +439,8 @@ struct SampleCounts {
   u32 stencil_fail_a, stencil_fail_b;
 };
 
+// The packet with which VdSwap presents a frame. The hardware has no such packet.
+constexpr u32 kSwapOpcode = 0x64;
+constexpr u32 kSwapSignature = 0x53574150;  // "SWAP", the first word of its payload
+
 }  // namespace qel::graphics::xenos

@@ -34,6 +34,9 @@ class XThread : public XObject {
  public:
   static constexpr Type kObjectType = Type::kThread;
   static constexpr u32 kMinimumStackSize = 0x4000;
+  // Where the guest's stacks are, also those of fibers.
+  static constexpr u32 kStackHeapAddress = 0x70000000;
+  static constexpr u32 kStackHeapEnd = 0x7F000000;
   // A stack begins with an empty frame. Its zeros end the chain of frames, and the first function
   // may save its arguments in it.
   static constexpr u32 kFirstFrameSize = 80;

@@ -7,7 +7,6 @@ namespace {
 
 constexpr u64 kTicksPerSecond = 10'000'000;
 constexpr u64 kNanosecondsPerTick = 100;
-constexpr u64 kUnixEpoch = 0x019DB1DED53E8000;  // as a FILETIME
 
 u64 Read(clockid_t clock) {
   timespec time;

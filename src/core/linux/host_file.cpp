@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <qel/chrono/clock.h>
 #include <qel/filesystem/host_file.h>
 #include <qel/logging.h>
 #include <qel/path.h>
@@ -20,11 +21,8 @@ constexpr u32 kReadRights = 0x80000000 | 0x20000000 | 0x10000000 | 0x1;
 constexpr u32 kWriteRights = 0x40000000 | 0x10000000 | 0x2;
 constexpr u32 kAppendRight = 0x4;
 
-// 1601-01-01 to 1970-01-01.
-constexpr u64 kUnixEpoch = 0x019DB1DED53E8000;
-
 u64 ToFileTime(const statx_timestamp& time) {
-  return kUnixEpoch + time.tv_sec * 10'000'000 + time.tv_nsec / 100;
+  return chrono::kUnixEpoch + time.tv_sec * 10'000'000 + time.tv_nsec / 100;
 }
 
 bool ReadInfo(const std::filesystem::path& path, FileInfo* info) {

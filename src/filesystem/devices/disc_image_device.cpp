@@ -1,3 +1,4 @@
+#include <qel/chrono/clock.h>
 #include <qel/filesystem/devices/disc_image_device.h>
 #include <qel/filesystem/file.h>
 #include <qel/logging.h>
@@ -134,8 +135,8 @@ DiscImageDevice::Error DiscImageDevice::ReadAllEntries() {
         .attributes = record.attributes | kAttributeReadOnly,
         .size = record.length,
         .allocation_size = allocated_size(record.length, bytes_per_sector()),
-        .create_timestamp = kUnixEpoch,
-        .write_timestamp = kUnixEpoch,
+        .create_timestamp = chrono::kUnixEpoch,
+        .write_timestamp = chrono::kUnixEpoch,
     };
     if (record.attributes & kAttributeDirectory) {
       return std::make_unique<DiscImageEntry>(this, parent, info);

@@ -8,8 +8,6 @@
 
 namespace qel::filesystem {
 
-inline constexpr u64 kUnixEpoch = 0x019DB1DED53E8000;  // 1970 as a guest time stamp.
-
 // Folders nested deeper than this are damage.
 inline constexpr int kMaxFolderDepth = 64;
 

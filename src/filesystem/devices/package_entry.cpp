@@ -1,5 +1,6 @@
 #include "filesystem/devices/package_entry.h"
 
+#include <qel/chrono/clock.h>
 #include <qel/filesystem/file.h>
 
 #include <algorithm>
@@ -71,7 +72,7 @@ u64 decode_fat_timestamp(u32 date, u32 time) {
   const sys_seconds moment = sys_days{first / 1} + days{date & 0x1F} - days{1} +
                              hours{time >> 11 & 0x1F} + minutes{time >> 5 & 0x3F} +
                              seconds{(time & 0x1F) * 2};
-  return kUnixEpoch + moment.time_since_epoch().count() * 10'000'000ull;
+  return qel::chrono::kUnixEpoch + moment.time_since_epoch().count() * 10'000'000ull;
 }
 
 }  // namespace qel::filesystem

@@ -48,9 +48,6 @@ struct X_FIBER_CONTEXT {
 static_assert(sizeof(X_FIBER_CONTEXT) == 0xA50);
 static_assert(offsetof(X_FIBER_CONTEXT, stack_pointer) == 0x30);
 
-constexpr u32 kStackHeapAddress = 0x70000000;
-constexpr u32 kStackHeapEnd = 0x7F000000;
-
 memory::Memory& GuestMemory() { return *system::kernel_state()->memory(); }
 
 X_KTHREAD& CurrentThread() { return *XThread::GetCurrentThread()->guest_record<X_KTHREAD>(); }
@@ -160,10 +157,10 @@ u32 AllocateStack(u64 size) {
   constexpr u32 kLargePage = 0x10000;
   constexpr u32 kSmallPage = 0x1000;
   u32 address;
-  if (size > kStackHeapEnd - kStackHeapAddress ||
+  if (size > XThread::kStackHeapEnd - XThread::kStackHeapAddress ||
       !GuestMemory()
-           .LookupHeap(kStackHeapAddress)
-           ->AllocRange(kStackHeapAddress, kStackHeapEnd, static_cast<u32>(size),
+           .LookupHeap(XThread::kStackHeapAddress)
+           ->AllocRange(XThread::kStackHeapAddress, XThread::kStackHeapEnd, static_cast<u32>(size),
                         size % kLargePage == 0 ? kLargePage : kSmallPage,
                         memory::kMemoryAllocationReserve | memory::kMemoryAllocationCommit,
                         memory::kMemoryProtectRead | memory::kMemoryProtectWrite, false,

@@ -1,3 +1,4 @@
+#include <qel/graphics/xenos.h>
 #include <qel/logging.h>
 #include <qel/ppc/export.h>
 #include <qel/runtime.h>
@@ -79,10 +80,10 @@ void VdSwap_entry(MappedPtr<be_u32> commands, MappedPtr<be_u32> texture_descript
                   u32 system_buffer, u32 system_context, MappedPtr<be_u32> front_buffer,
                   MappedPtr<be_u32> texture_format, MappedPtr<be_u32> color_space,
                   MappedPtr<be_u32> width, MappedPtr<be_u32> height) {
+  using namespace graphics::xenos;
   constexpr u32 kRoom = 64;
   constexpr u32 kSetFetchConstant0 = (6 - 1) << 16 | 0x4800;
-  constexpr u32 kSwap = 0xC0000000 | (4 - 1) << 16 | 0x64 << 8;  // with four words
-  constexpr u32 kSignature = 0x53574150;                         // "SWAP"
+  constexpr u32 kSwap = 0xC0000000 | (4 - 1) << 16 | kSwapOpcode << 8;  // with four words
   constexpr u32 kNothing = 0x80000000;
   be_u32* next = commands.host_address();
   if (const be_u32* const description = texture_description.host_address()) {
@@ -90,7 +91,7 @@ void VdSwap_entry(MappedPtr<be_u32> commands, MappedPtr<be_u32> texture_descript
     *next++ = kSetFetchConstant0;
     next = std::ranges::copy(fetch, next).out;
   }
-  const u32 command[] = {kSwap, kSignature, *front_buffer, *width, *height};
+  const u32 command[] = {kSwap, kSwapSignature, *front_buffer, *width, *height};
   next = std::ranges::copy(command, next).out;
   std::fill(next, commands.host_address() + kRoom, kNothing);
 }

@@ -215,7 +215,8 @@ std::expected<void, qel::Error> RecompileTests(const RecompileTestsArgs& args,
   codegen::TemplateRegistry templates;
   for (const auto& [name, id] : kFiles) {
     const std::filesystem::path path = std::filesystem::path(args.output_dir) / name;
-    if (!codegen::WriteFile(path, templates.render(id, data))) {
+    if (codegen::WriteFileIfChanged(path, templates.render(id, data)) ==
+        codegen::WriteOutcome::kFailed) {
       return qel::Fail(qel::Error::kFailed, "Failed to write {}", qel::path_to_utf8(path));
     }
   }

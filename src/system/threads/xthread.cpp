@@ -26,8 +26,6 @@ namespace {
 constexpr u8 kThreadObject = 6;
 
 constexpr u32 kScratchSize = 64;
-constexpr u32 kStackHeapAddress = 0x70000000;
-constexpr u32 kStackHeapEnd = 0x7F000000;
 // Recompiled functions call each other on the host's stack, and their frames are larger than the
 // guest's.
 constexpr u64 kHostStackSize = 16 * 1024 * 1024;

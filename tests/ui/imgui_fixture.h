@@ -3,7 +3,10 @@
 #include <imgui_internal.h>
 #include <qel/ui/imgui_dialog.h>
 
+#include <catch2/catch_test_macros.hpp>
 #include <functional>
+#include <initializer_list>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -77,6 +80,41 @@ struct ImGuiFixture {
     window.Mouse(button, true, x, y);
     window.Mouse(button, false, x, y);
     Settle();
+  }
+
+  // A widget, by the name of its window and the labels or ids that lead to it from there.
+  using Path = std::initializer_list<const char*>;
+  void Click(Path path) {
+    const ImVec2 center = Find(path).GetCenter();
+    Click(static_cast<i32>(center.x), static_cast<i32>(center.y));
+  }
+  // Its rectangle, scrolled into view.
+  ImRect Find(Path path) {
+    CAPTURE(path);
+    ImGuiContext& imgui = *drawer.GetIO().Ctx;
+    ImGuiWindow* window = ImGui::FindWindowByName(*path.begin());
+    REQUIRE(window);
+    ImGuiID id = window->ID;
+    for (const char* const label : std::span(path).subspan(1)) {
+      id = ImGui::GetIDWithSeed(label, nullptr, id);
+      for (ImGuiWindow* const child : imgui.Windows) {
+        if (child->ChildId != id) continue;
+        window = child;
+        id = child->ID;
+        break;
+      }
+    }
+    // ImGui keeps the rectangle of one widget, from which the arrow keys would go on.
+    imgui.NavWindow = window;
+    imgui.NavId = id;
+    Settle();
+    REQUIRE(imgui.NavIdIsAlive);
+    const auto rectangle = [&] {
+      return ImGui::WindowRectRelToAbs(window, window->NavRectRel[imgui.NavLayer]);
+    };
+    ImGui::ScrollToRect(window, rectangle());
+    Settle();
+    return rectangle();
   }
   int FrameCount() { return drawer.GetIO().Ctx->FrameCount; }
 

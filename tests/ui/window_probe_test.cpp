@@ -4,12 +4,15 @@
 #include <catch2/catch_test_macros.hpp>
 #include <csignal>
 
+#include "app/overlays.h"
+#include "ui/imgui_fixture.h"
 #include "virtual_display.h"
 
 // The whole path to the screen: qelprobe's test card and the overlays, on an X server.
 
 namespace {
 
+using namespace qel;
 using namespace qel::test;
 
 constexpr u32 kWhite = 0xFFFFFF;
@@ -37,6 +40,14 @@ auto Shows(Rectangle area, u32 color) {
   return [=](const Screenshot& screen) { return screen.Count(area, color) > 0; };
 }
 
+// The probe's overlays on a fake window of the same size, which know where their widgets are.
+struct Model : ImGuiFixture {
+  Model() { window.Resize(kScreen.width, kScreen.height); }
+
+  system::AchievementManager achievements;
+  const ui::Overlays overlays{drawer, {.config_file = "probe.toml", .achievements = &achievements}};
+};
+
 struct Probe {
   void Start(std::vector<std::string> options) {
     options.insert(options.begin(), {QELPROBE, "window", "--window_width=1024",
@@ -46,21 +57,34 @@ struct Probe {
     REQUIRE(process->WaitForOutput("The capture equals the card"));
   }
 
+  void Click(ImGuiFixture::Path widget) {
+    const ImVec2 center = model.Find(widget).GetCenter();
+    display.Click(static_cast<int>(center.x), static_cast<int>(center.y));
+  }
+  // The first pixels of a field's text, or its caret.
+  Rectangle TextOf(ImGuiFixture::Path field) {
+    const ImRect area = model.Find(field);
+    const float left = area.Min.x + ImGui::GetStyle().FramePadding.x;
+    return {static_cast<int>(left) - 2, static_cast<int>(area.GetCenter().y), 5, 1};
+  }
   // Text is delivered only once a field has the keyboard, which its caret shows.
-  void WaitForCaret(int x, int y) {
+  void WaitForCaret(ImGuiFixture::Path field) {
+    const Rectangle text = TextOf(field);
     REQUIRE(display.WaitForScreen([&](const Screenshot& screen) {
-      return screen.Count({x - 2, y, 5, 1}, [](u32 pixel) { return (pixel & 0xFF) > 0x88; }) > 0 &&
-             screen.Pixel(x + 20, y) != kWhite;
+      return screen.Count(text, [](u32 pixel) { return (pixel & 0xFF) > 0x88; }) > 0 &&
+             screen.Pixel(text.x + 22, text.y) != kWhite;
     }));
   }
   void OpenConsole() {
     display.Xdotool("key F10");
-    WaitForCaret(12, 751);
+    model.Press(ui::VirtualKey::kF1 + 9);
+    WaitForCaret({"Console##qel", "##cmd"});
   }
 
   static constexpr u32 kActiveTitle = 0x29A600;
   static constexpr u32 kText = 0xE3E6E6;
   const TempDir folder;
+  Model model;
   VirtualDisplay display;
   std::unique_ptr<Process> process;
   std::string window;
@@ -97,7 +121,10 @@ TEST_CASE_METHOD(Probe, "a click on a message box releases the thread that waits
       },
       "message_box"));
   CHECK_FALSE(process->Output().contains("has released"));
-  display.Click(222, 440);
+  const std::unique_ptr<ui::ImGuiDialog> box(
+      ui::ImGuiDialog::ShowMessageBox(&model.drawer, "qelprobe", ""));
+  model.Settle();
+  Click({"qelprobe", "OK"});
   CHECK(process->WaitForOutput("The message box has released its thread"));
   CHECK(display.WaitForScreen(kShowsOnlyCard));
 }
@@ -122,29 +149,39 @@ TEST_CASE_METHOD(Probe, "what the settings overlay saves is there at the next st
   const auto wait_for = [&](Rectangle area, u32 color, const char* name = "") {
     REQUIRE(display.WaitForScreen(Shows(area, color), name));
   };
+  const char* const window = "Settings##qel";
+  const ImGuiFixture::Path search = {window, "##search"};
+  const auto type_name = [&](const std::string& name) {
+    display.Xdotool("type " + name);
+    model.Click(search);
+    model.SelectAll();
+    model.Type(name);
+  };
   Start({config});
   display.Xdotool("key F1");
+  model.Press(ui::VirtualKey::kF1);
   wait_for({300, 66, 1, 1}, kActiveTitle);
-  display.Click(300, 92);
-  WaitForCaret(72, 92);
+  Click(search);
+  WaitForCaret(search);
   // ImGui handles these in order, over as many frames as it takes.
-  display.Xdotool("type present_letterbox");
-  display.Click(484, 116);
+  type_name("present_letterbox");
+  Click({window, "##cvars", "present_letterbox", "##v"});
   wait_for({0, 0, 1024, 1}, kWhite);
-  display.Click(300, 92);
+  Click(search);
+  const Rectangle text = TextOf(search);
   const auto shows_selection = [&] {
-    const u32 selection = display.Capture().Pixel(100, 87);
-    return (selection >> 8 & 0xFF) > (selection >> 16) + 0x28;
+    return display.Capture().Count(
+               text, [](u32 pixel) { return (pixel >> 8 & 0xFF) > (pixel >> 16) + 0x28; }) > 0;
   };
   // The field takes shortcuts only some frames after the click, so an early one is lost.
   REQUIRE(WaitUntil([&] {
     display.Xdotool("key ctrl+a");
     return WaitUntil(shows_selection, std::chrono::seconds(3));
   }));
-  display.Xdotool("type bind_debug");
-  display.Click(565, 113);
+  type_name("bind_debug");
+  Click({window, "##cvars", "bind_debug_overlay", "Rebind##v"});
   display.Xdotool("key Control_R");
-  display.Click(110, 518);
+  Click({window, "Save to config"});
   REQUIRE(process->WaitForOutput("Saved config"));
 
   process.reset();

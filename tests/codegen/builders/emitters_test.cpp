@@ -1,6 +1,8 @@
 #include <catch2/catch_test_macros.hpp>
 #include <initializer_list>
 #include <iterator>
+#include <limits>
+#include <map>
 #include <set>
 #include <sstream>
 #include <string>
@@ -389,41 +391,43 @@ TEST_CASE("instructions without an emitter fail only when they run") {
   CHECK(log.Messages() == std::vector<std::string>{"Unimplemented: addo at 0x82010010"});
 }
 
-TEST_CASE("every instruction but these has an emitter") {
-  std::istringstream expected(
-      "addco addeo addmeo addo addzeo divdo divduo divwo divwuo mulldo mullwo nego subfco "
-      "subfeo subfmeo subfo subfzeo "
-      "ba bc bca bcctr bcctrl bcl bcla bclr bclrl bdnza bdnzfa bdnzfl bdnzfla bdnzflr "
-      "bdnzflrl bdnzl bdnzla bdnzlrl bdnzta bdnztl bdnztla bdnztlr bdnztlrl bdza bdzfa bdzfl "
-      "bdzfla bdzflr bdzflrl bdzl bdzla bdzlrl bdzt bdzta bdztl bdztla bdztlr bdztlrl beqa "
-      "beqctr beqctrl beql beqla beqlrl bgea bgectr bgectrl bgel bgela bgelrl bgta bgtctr "
-      "bgtctrl bgtl bgtla bgtlrl bla blea blectr blectrl blel blela blelrl blta bltctr "
-      "bltctrl bltl bltla bltlrl bnea bnectrl bnel bnela bnelrl bnsa bnsctr bnsctrl bnsl "
-      "bnsla bnslrl bsoa bsoctr bsoctrl bsol bsola bsolrl "
-      "lvlxl lvlxl128 lvrxl lvrxl128 lvsl128 lvsr128 stvlxl stvrxl stvrxl128 stvxl128 vaddcuw "
-      "vavguw vmaxuw vmhaddshs vmhraddshs vmladduhm vmsummbm vmsumshm vmsumshs vmsumubm "
-      "vmsumuhm vmsumuhs vmulesb vmulesh vmuleub vmuleuh vmulosb vmulosh vmuloub vmulouh "
-      "vpkpx vrlb vsubcuw vsum2sws vsum4sbs vsum4shs vsum4ubs vsumsws vupkhpx vupklpx "
-      "dcba dcbi dss dssall dst dstst dststt dstt eciwx ecowx fre "
-      "frsqrtes hrfid icbi ldbrx lmw lswi lswx mcrfs mcrxr mfspr mfsr mfsrin mfvscr "
-      "mtfsb0 mtfsb1 mtfsfi mtmsr mtspr mtsr mtsrin mtvscr ptesync rfid sc slbia slbie "
-      "slbmfee slbmfev slbmte stdbrx stswi stswx tlbie tlbiel tlbsync trap ");
-
-  std::set<std::string> unexpected(std::istream_iterator<std::string>(expected), {});
-
-  SetCategoryLevel(log::codegen(), spdlog::level::off);
-  Emission emission;
+TEST_CASE("the opcode table and the emitters have the same ids") {
+  std::istringstream list(
+      "ba bc bca bcctr bcctrl bcl bcla bclr bclrl bla fre frsqrtes lvlxl128 lvrxl128 lvsl128 "
+      "lvsr128 mfspr mfvscr mtfsb0 mtfsb1 mtfsfi mtspr mtvscr sc stvrxl128 stvxl128 vavguw vmuleub "
+      "vmuleuh vmuloub vmulouh vrlb");
+  std::set<std::string> known_to_analysis_only(std::istream_iterator<std::string>(list), {});
+  // An operand selects these two.
+  std::map<InstructionId, std::string> names = {{InstructionId::kVupkhsh128, "vupkhsh128"},
+                                                {InstructionId::kVupklsh128, "vupklsh128"}};
+  std::vector<std::string> faults;
   for (const Opcode& opcode : AllOpcodes()) {
-    emission.builder.insn = {.opcode = &opcode, .word = opcode.value};
-    emission.builder.out.clear();
-    DispatchInstruction(opcode.id, emission.builder);
-    if (!emission.builder.out.contains("UNIMPLEMENTED")) continue;
+    if (opcode.id == InstructionId::kNone) continue;
     std::string name = opcode.name;
-    if (name.ends_with('.')) continue;  // Goes with the plain form.
-    if (unexpected.erase(name) == 0) unexpected.insert(name + " has none");
+    if (name.ends_with('.')) name.pop_back();
+    const std::string& first = names.emplace(opcode.id, name).first->second;
+    const bool is_trap = name.starts_with("tw") || name.starts_with("td");
+    if (first != name && !is_trap) faults.push_back(name + " has the id of " + first);
   }
-  SetCategoryLevel(log::codegen(), spdlog::level::info);
-  CHECK(unexpected == std::set<std::string>{});
+
+  Emission emission;
+  emission.builder.insn.opcode = &AllOpcodes().front();
+  GetLogger(log::codegen())->set_level(spdlog::level::off);
+  for (u32 value = 1; value <= std::numeric_limits<u16>::max(); ++value) {
+    const auto id = static_cast<InstructionId>(value);
+    emission.builder.out.clear();
+    DispatchInstruction(id, emission.builder);
+    const bool has_emitter = !emission.builder.out.contains("UNIMPLEMENTED");
+    const auto name = names.find(id);
+    if (name == names.end()) {
+      if (has_emitter) faults.push_back("no instruction has the emitter of" + emission.builder.out);
+    } else if (has_emitter == (known_to_analysis_only.erase(name->second) != 0)) {
+      faults.push_back(name->second + (has_emitter ? " has an emitter, so take it off the list"
+                                                   : " has no emitter"));
+    }
+  }
+  GetLogger(log::codegen())->set_level(spdlog::level::info);
+  CHECK(faults == std::vector<std::string>{});
 }
 
 }  // namespace

@@ -36,7 +36,8 @@ struct Fixture : test::CrtFixture {
 
 TEST_CASE_METHOD(Fixture, "blocks of the guest heap have the size that was asked for") {
   OnThread([&] {
-    CHECK(Allocate(1) == 0);
+    kernel::crt::QelHeap not_started;
+    CHECK(not_started.Alloc(1, false) == 0);
     REQUIRE(kernel::crt::InitHeap(1, &memory));
     CHECK(GetHeap().GetDiagnostics().capacity == 4 * kMegabyte - 576);
     for (const u32 size : {0u, 1u, 31u, 100u, 5000u}) {

@@ -74,10 +74,15 @@ TEST_CASE_METHOD(XamFixture, "a request is waited for although its event is stil
   }
 }
 
-// With the log on, so that every format meets its fields.
 TEST_CASE_METHOD(XamFixture, "no message fails on address 0, as its record or inside it") {
-  InitLogging({.level = spdlog::level::debug});
-  const CapturedLog log;
+  // With the log on, so that every format meets its fields. Most messages are unknown, and nobody
+  // needs to read hundreds of errors about that.
+  const auto logger = GetLogger(log::krnl());
+  const auto set_output = [&](spdlog::level::level_enum level) {
+    for (const spdlog::sink_ptr& sink : logger->sinks()) sink->set_level(level);
+  };
+  logger->set_level(spdlog::level::debug);
+  set_output(spdlog::level::off);
   const auto zeros = NewArray<be_u32>(32);
   const struct {
     u32 app, first, last;
@@ -94,12 +99,14 @@ TEST_CASE_METHOD(XamFixture, "no message fails on address 0, as its record or in
       }
     }
     CHECK(Call("XMsgInProcessCall", kLiveBase, 0x58007, 0, 0) == 0x80151802);
-    CHECK(Call("XMsgInProcessCall", kXgi, 0xB0025, NewWords({1, 2, 3, 4, 5}), 20) == 0);
   });
+  set_output(spdlog::level::trace);
+  const CapturedLog log;
+  CHECK(Run("XMsgInProcessCall", kXgi, 0xB0025, NewWords({1, 2, 3, 4, 5}), 20) == 0);
   CHECK(std::ranges::count(log.Messages(),
                            "XSessionWriteStats(00000001, 0000000200000003, 00000004, 00000005)") ==
         1);
-  SetAllLevels(spdlog::level::info);
+  logger->set_level(spdlog::level::info);
 }
 
 struct PlayerFixture : XamFixture {

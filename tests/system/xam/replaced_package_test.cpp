@@ -11,11 +11,13 @@
 #include <catch2/generators/catch_generators.hpp>
 #include <cerrno>
 #include <chrono>
+#include <cstdio>
 #include <cstdlib>
 #include <optional>
 #include <thread>
 
 #include "captured_log.h"
+#include "death.h"
 #include "kernel/xam/xam_fixture.h"
 #include "system/xam/full_disk.h"
 #include "wait_until.h"
@@ -254,17 +256,23 @@ TEST_CASE_METHOD(ReplacementFixture, "a save that is open when the program ends 
   CHECK(Look(game.path()).live == live);
 }
 
-TEST_CASE_METHOD(ReplacementFixture, "a save goes on after the whole program was stopped") {
-  CHECK(Create("New") == 0);
-  std::atomic<bool> is_saved = false;
-  const std::jthread saver([&] {
-    CHECK(WaitUntil([&] { return content.is_game_ending(); }));
-    CHECK(std::system("kill -STOP $PPID; sleep 3; kill -CONT $PPID") == 0);
-    thread::Sleep(std::chrono::milliseconds(100));
-    is_saved = Close(Write("new"));
+TEST_CASE("a save goes on after the whole program was stopped") {
+  // That is a child: a shell moves a test program that stops into the background.
+  const Death death = RunToDeath([] {
+    ReplacementFixture game;
+    game.Create("New");
+    std::atomic<bool> is_saved = false;
+    const std::jthread saver([&] {
+      WaitUntil([&] { return game.content.is_game_ending(); });
+      if (std::system("kill -STOP $PPID; sleep 3; kill -CONT $PPID") != 0) return;
+      thread::Sleep(std::chrono::milliseconds(100));
+      is_saved = game.Close(game.Write("new"));
+    });
+    game.content.AwaitNewContent();
+    if (is_saved) std::fputs("saved in time\n", stderr);
   });
-  content.AwaitNewContent();
-  CHECK(is_saved);
+  INFO(death.errors);
+  CHECK(death.errors.contains("saved in time"));
 }
 
 TEST_CASE_METHOD(ReplacementFixture, "a game that is ending does not overwrite its last save") {

@@ -96,7 +96,7 @@ TEST_CASE_METHOD(Fixture, "an unchecked category stays hidden") {
   QEL_LOG_INFO(log::core, "before");
   Settle();
   CHECK(text.contains("before"));
-  Click(220, 354);
+  Click({"Console##qel", "core"});
   QEL_LOG_INFO(log::core, "after");
   QEL_LOG_INFO(log::gpu, "elsewhere");
   Settle();

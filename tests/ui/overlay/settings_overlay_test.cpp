@@ -23,22 +23,22 @@ using namespace qel;
 using enum ui::VirtualKey;
 
 struct Fixture : test::ImGuiFixture {
-  // Positions in the window as it first appears.
-  static constexpr i32 kFirstRow = 116;
-  static constexpr i32 kEditor = 484;
-  static constexpr i32 kRebind = 560;
+  static constexpr const char* kWindow = "Settings##qel";
 
   Fixture() { Settle(); }
   ~Fixture() { cvar::ResetAllToDefaults(); }
 
   void Search(std::string_view name) {
-    Click(300, 92);
+    Click({kWindow, "##search"});
     SelectAll();
     Type(name);
   }
+  void ClickInRow(const char* name, const char* widget = "##v") {
+    Click({kWindow, "##cvars", name, widget});
+  }
   std::string Edit(const char* name, std::string_view value) {
     Search(name);
-    Click(kEditor, kFirstRow);
+    ClickInRow(name);
     SelectAll();
     Type(value);
     Press(kReturn);
@@ -50,7 +50,7 @@ struct Fixture : test::ImGuiFixture {
 };
 
 TEST_CASE_METHOD(Fixture, "a category shows what is below it, and a search overrides it") {
-  Click(130, 136);
+  Click({kWindow, "##cats", "game", "A"});
   CHECK(text.contains("zz_switch"));
   CHECK(text.contains("zz_limited"));
   CHECK_FALSE(text.contains("zz_wide"));
@@ -69,29 +69,29 @@ TEST_CASE_METHOD(Fixture, "each type of variable is edited within its own limits
   CHECK(Edit("zz_text", long_text) == long_text);
   for (const char* name : {"zz_switch", "zz_fixed"}) {
     Search(name);
-    Click(kEditor, kFirstRow);
+    ClickInRow(name);
   }
   CHECK(FLAGS_zz_switch_storage_());
   CHECK_FALSE(FLAGS_zz_fixed_storage_());
 
-  Click(100, 520);
+  Click({kWindow, "Save to config"});
   CHECK(test::ReadAll(folder.path() / "game.toml").contains("zz_limited = 10"));
 }
 
 TEST_CASE_METHOD(Fixture, "a choice is picked from its list, and a command has a button") {
   Search("zz_choice");
-  Click(kEditor, kFirstRow);
-  Click(kEditor, kFirstRow + 36);
+  ClickInRow("zz_choice");
+  Click({"##Combo_00", "second"});
   CHECK(FLAGS_zz_choice_storage_() == "second");
   Search("zz_command");
-  Click(kEditor, kFirstRow);
+  ClickInRow("zz_command", "zz_command");
   CHECK(FLAGS_zz_text_storage_() == "ran");
 }
 
 TEST_CASE_METHOD(Fixture, "rebinding takes the next key or button that has a name") {
   Search("zz_key");
   const auto rebind = [&](const std::function<void()>& press) {
-    Click(kRebind, kFirstRow);
+    ClickInRow("zz_key", "Rebind##v");
     CHECK(settings.is_rebinding());
     press();
     CHECK_FALSE(settings.is_rebinding());

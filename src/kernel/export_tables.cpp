@@ -11,15 +11,31 @@ using runtime::Export;
 
 constexpr std::size_t kOrdinalCount = 4096;
 
-// Of two records with the same ordinal the first one counts.
 std::vector<Export*> OrderByOrdinal(std::span<Export> exports) {
   std::vector<Export*> by_ordinal(kOrdinalCount);
-  for (Export& exported : exports) {
-    Export*& slot = by_ordinal.at(exported.ordinal);
-    if (!slot) slot = &exported;
-  }
+  for (Export& exported : exports) by_ordinal[exported.ordinal] = &exported;
   return by_ordinal;
 }
+
+// Porters edit the ordinals. If two rows have the same one, the compiler reports a duplicate case
+// value and shows both.
+#define QEL_EXPORT_ROW(ordinal, kind, name, state) \
+  case ordinal:                                    \
+    static_assert(ordinal < kOrdinalCount, "the highest ordinal is 4095");
+
+[[maybe_unused]] void CheckOrdinals(u32 xboxkrnl, u32 xam, u32 xbdm) {
+  switch (xboxkrnl) {
+#include "kernel/xboxkrnl/exports.inc"
+  }
+  switch (xam) {
+#include "kernel/xam/exports.inc"
+  }
+  switch (xbdm) {
+#include "kernel/xbdm/exports.inc"
+  }
+}
+
+#undef QEL_EXPORT_ROW
 
 }  // namespace
 

@@ -22,6 +22,8 @@ TEST_CASE("includes of deleted headers are found in the user's sources") {
             "#include \"game_funcs.4.h\"\n");
   dir.Write("deep/a.HPP", "#include \"../generated/game_funcs.3.h\"");
   dir.Write("a.inc", "#include \"game_funcs.3.h\"");
+  const std::string data = "#include \"" + std::string(1 << 20, 'a');
+  dir.Write("data.cpp", data + "\n#include \"game_funcs.3.h\"");
   std::string found;
   for (const StaleInclude& include : FindStaleIncludes(dir.path(), {"Game_funcs.3.h"})) {
     found += fmt::format("{}:{} {}\n", include.file.lexically_relative(dir.path()).string(),
@@ -30,6 +32,7 @@ TEST_CASE("includes of deleted headers are found in the user's sources") {
   CHECK(found ==
         "b.cpp:3 gen\\game_funcs.3.h\n"
         "b.cpp:6 GAME_FUNCS.3.H\n"
+        "data.cpp:2 game_funcs.3.h\n"
         "deep/a.HPP:1 ../generated/game_funcs.3.h\n");
   CHECK(FindStaleIncludes(dir.path() / "none", {"a.h"}).empty());
 }

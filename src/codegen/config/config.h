@@ -20,6 +20,7 @@ struct FunctionConfig {
   std::string name;
   u32 parent = 0;  // Start of the function that this is a piece of; 0 for a function of its own.
   bool share_registers = false;
+  std::string place;  // "file:line" of the entry.
 
   // In bytes, for the function's own address.
   u32 sizeAt(u32 address) const { return size != 0 ? size : end > address ? end - address : 0; }
@@ -37,6 +38,7 @@ struct MidAsmHook {
   u32 jump_address_on_true = 0;
   u32 jump_address_on_false = 0;
   bool after_instruction = false;
+  std::string place;  // "file:line" of the entry.
 
   bool isConditional() const {
     return return_on_true || return_on_false || jump_address_on_true || jump_address_on_false;
@@ -78,7 +80,10 @@ struct RecompilerConfig {
   std::unordered_map<u32, MidAsmHook> midasm_hooks;
   u32 longjmp_address = 0;
   u32 setjmp_address = 0;
-  std::unordered_map<std::string, u32> qelcrt;        // C-runtime routines to replace, by name.
+  std::unordered_map<std::string, u32> qelcrt;  // C-runtime routines to replace, by name.
+  // "file:line" of the addresses in `qelcrt`, by name, and of "longjmp_address" and
+  // "setjmp_address".
+  std::unordered_map<std::string, std::string> routine_places;
   std::unordered_map<u32, u32> invalid_instructions;  // Sizes of data inside code.
   std::unordered_set<u32> indirect_calls;
   std::vector<u32> exception_handler_funcs;

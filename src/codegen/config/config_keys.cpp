@@ -38,6 +38,14 @@ constexpr struct {
 };
 
 constexpr struct {
+  const char* key;
+  u32 RecompilerConfig::* field;
+} kRoutines[] = {
+    {"longjmp_address", &RecompilerConfig::longjmp_address},
+    {"setjmp_address", &RecompilerConfig::setjmp_address},
+};
+
+constexpr struct {
   std::string_view key;
   u32 RecompilerConfig::* field;
 } kAnalysisLimits[] = {
@@ -105,10 +113,12 @@ void ApplyScalars(const Layer& layer) {
     MergeBool(key, config.*field, table[key].value_exact<bool>());
   }
   if (const auto is_dll = table["is_dll"].value_exact<bool>()) config.is_dll = is_dll;
-  MergeScalar("longjmp_address", config.longjmp_address,
-              AddressFrom(table.get("longjmp_address")).value_or(0));
-  MergeScalar("setjmp_address", config.setjmp_address,
-              AddressFrom(table.get("setjmp_address")).value_or(0));
+  for (const auto& [key, field] : kRoutines) {
+    const toml::node* node = table.get(key);
+    const u32 address = AddressFrom(node).value_or(0);
+    if (address != 0) config.routine_places[key] = PlaceOf(*node, layer.source);
+    MergeScalar(key, config.*field, address);
+  }
 }
 
 void ApplyAnalysis(const Layer& layer) {
@@ -135,6 +145,7 @@ void ApplyRuntimeFunctions(const Layer& layer) {
     const std::string name(key.str());
     const auto address = AddressFrom(&value);
     if (!address) continue;
+    layer.config.routine_places[name] = PlaceOf(value, layer.source);
     const auto [entry, is_new] = layer.config.qelcrt.try_emplace(name, *address);
     if (!is_new) {
       QEL_LOG_DEBUG(log::codegen, "[config]   [qelcrt] {} overridden: 0x{:08X} -> 0x{:08X}", name,
@@ -180,6 +191,7 @@ void ApplyFunctions(const Layer& layer) {
         .name = (*entry)["name"].value_or(std::string()),
         .parent = (*entry)["parent"].value<u32>().value_or(0),
         .share_registers = (*entry)["share_registers"].value_or(false),
+        .place = PlaceOf(value, layer.source),
     };
     if (function.size != 0 && function.end != 0) {
       layer.Report(value, "Function 0x{:08X}: cannot specify both 'size' and 'end'", *address);
@@ -299,6 +311,7 @@ void ApplyHooks(const Layer& layer) {
       continue;
     }
     MidAsmHook hook = ReadHook(*entry, *name);
+    hook.place = PlaceOf(node, layer.source);
     if ((hook.return_ && hook.jump_address) || (hook.return_on_true && hook.jump_address_on_true) ||
         (hook.return_on_false && hook.jump_address_on_false)) {
       layer.Report(node, "{}: can't return and jump at the same time", *name);

@@ -19,8 +19,8 @@ namespace {
 constexpr int kMaxIncludeDepth = 32;
 
 // The guest's heap works only when all of it is replaced.
-constexpr std::string_view kHeapFunctions[] = {"RtlAllocateHeap", "RtlFreeHeap", "RtlSizeHeap",
-                                               "RtlReAllocateHeap"};
+constexpr const char* kHeapFunctions[] = {"RtlAllocateHeap", "RtlFreeHeap", "RtlSizeHeap",
+                                          "RtlReAllocateHeap"};
 
 // One load, with all files that it reaches.
 class Loader {
@@ -104,12 +104,36 @@ bool FinalizeConfig(RecompilerConfig& config, std::string_view place) {
     QEL_LOG_WARN(log::codegen, "[config] {} ({})", warning, place);
   }
   for (const std::string& error : validation.errors) {
-    QEL_LOG_ERROR(log::codegen, "[config] {} ({})", error, place);
+    QEL_LOG_ERROR(log::codegen, "[config] {}", error);
   }
   return !config.file_path.empty() && validation.valid;
 }
 
-bool IsAligned(u32 address) { return address % 4 == 0; }
+std::string_view PlaceOfRoutine(const RecompilerConfig& config, const std::string& name) {
+  const auto place = config.routine_places.find(name);
+  return place == config.routine_places.end() ? "" : std::string_view(place->second);
+}
+
+void CheckAlignment(const RecompilerConfig& config, std::vector<std::string>& errors) {
+  const auto check = [&](std::string_view owner, u32 address, std::string_view place) {
+    if (address % 4 == 0) return;
+    errors.push_back(
+        fmt::format("{} address 0x{:08X} is not 4-byte aligned ({})", owner, address, place));
+  };
+  check("longjmp", config.longjmp_address, PlaceOfRoutine(config, "longjmp_address"));
+  check("setjmp", config.setjmp_address, PlaceOfRoutine(config, "setjmp_address"));
+  // Ordered copies, for a stable order of messages.
+  for (const auto& [name, address] : std::map(config.qelcrt.begin(), config.qelcrt.end())) {
+    check(fmt::format("qelcrt function '{}'", name), address, PlaceOfRoutine(config, name));
+  }
+  for (const auto& [address, function] : config.functions) {
+    check("Function", address, function.place);
+  }
+  for (const auto& [address, hook] :
+       std::map(config.midasm_hooks.begin(), config.midasm_hooks.end())) {
+    check(fmt::format("Hook '{}'", hook.name), address, hook.place);
+  }
+}
 
 // Pieces are inside other functions, so only functions without a parent are compared.
 void CheckOverlaps(const RecompilerConfig& config, std::vector<std::string>& errors) {
@@ -119,8 +143,8 @@ void CheckOverlaps(const RecompilerConfig& config, std::vector<std::string>& err
     if (function.parent != 0) continue;
     if (address < previous + previous_size) {
       errors.push_back(
-          fmt::format("Overlapping boundaries: 0x{:08X}+0x{:X} overlaps 0x{:08X}+0x{:X}", previous,
-                      previous_size, address, function.sizeAt(address)));
+          fmt::format("Overlapping boundaries: 0x{:08X}+0x{:X} overlaps 0x{:08X}+0x{:X} ({})",
+                      previous, previous_size, address, function.sizeAt(address), function.place));
     }
     previous = address;
     previous_size = function.sizeAt(address);
@@ -129,13 +153,19 @@ void CheckOverlaps(const RecompilerConfig& config, std::vector<std::string>& err
 
 void CheckHeapFunctions(const RecompilerConfig& config, std::vector<std::string>& errors) {
   std::vector<std::string_view> missing;
-  for (const std::string_view name : kHeapFunctions) {
-    if (!config.qelcrt.contains(std::string(name))) missing.push_back(name);
+  std::string_view place;
+  for (const char* const name : kHeapFunctions) {
+    if (config.qelcrt.contains(name)) {
+      place = PlaceOfRoutine(config, name);
+    } else {
+      missing.push_back(name);
+    }
   }
   const std::size_t count = std::size(kHeapFunctions);
   if (missing.empty() || missing.size() == count) return;
-  errors.push_back(fmt::format("[qelcrt] {} group is incomplete ({}/{} specified), missing: {}",
-                               "heap", count - missing.size(), count, fmt::join(missing, ", ")));
+  errors.push_back(
+      fmt::format("[qelcrt] {} group is incomplete ({}/{} specified), missing: {} ({})", "heap",
+                  count - missing.size(), count, fmt::join(missing, ", "), place));
 }
 
 }  // namespace
@@ -152,30 +182,7 @@ bool LoadRecompilerConfigTable(RecompilerConfig& config, const toml::table& tabl
 
 ConfigValidation ValidateConfig(const RecompilerConfig& config) {
   ConfigValidation result;
-  const auto check_jump = [&](std::string_view name, u32 address) {
-    if (IsAligned(address)) return;
-    result.errors.push_back(
-        fmt::format("{} address 0x{:08X} is not 4-byte aligned", name, address));
-  };
-  check_jump("longjmp", config.longjmp_address);
-  check_jump("setjmp", config.setjmp_address);
-  // An ordered copy, for a stable order of messages.
-  for (const auto& [name, address] : std::map(config.qelcrt.begin(), config.qelcrt.end())) {
-    if (IsAligned(address)) continue;
-    result.errors.push_back(
-        fmt::format("qelcrt function '{}' address 0x{:08X} is not 4-byte aligned", name, address));
-  }
-  for (const auto& [address, function] : config.functions) {
-    if (IsAligned(address)) continue;
-    result.errors.push_back(
-        fmt::format("Function address 0x{:08X} is not 4-byte aligned", address));
-  }
-  for (const auto& [address, hook] :
-       std::map(config.midasm_hooks.begin(), config.midasm_hooks.end())) {
-    if (IsAligned(address)) continue;
-    result.errors.push_back(
-        fmt::format("Hook '{}' address 0x{:08X} is not 4-byte aligned", hook.name, address));
-  }
+  CheckAlignment(config, result.errors);
   CheckOverlaps(config, result.errors);
   CheckHeapFunctions(config, result.errors);
   if (config.file_path.empty()) result.warnings.push_back("file_path is empty");

@@ -109,6 +109,16 @@ void WarnOfLostHooks(const std::vector<const FunctionNode*>& functions,
   }
 }
 
+void WarnOfLostRoutines(const CodegenContext& context) {
+  const RecompilerConfig& config = context.config;
+  const std::pair<const char*, u32> routines[] = {{"setjmp_address", config.setjmp_address},
+                                                  {"longjmp_address", config.longjmp_address}};
+  for (const auto& [key, address] : routines) {
+    if (address == 0 || context.graph.hasFunction(address)) continue;
+    QEL_LOG_WARN(log::codegen, "{} replaces nothing: no function starts at 0x{:08X}", key, address);
+  }
+}
+
 std::vector<EmittedFunction> EmitFunctions(const std::vector<const FunctionNode*>& functions,
                                            const CodegenContext& context) {
   std::vector<EmittedFunction> emitted(functions.size());
@@ -151,6 +161,7 @@ std::vector<std::string> AddSources(OutputFolder& folder, const CodegenContext& 
   QEL_LOG_TRACE(log::codegen, "Recompiling {} functions...", functions.size());
   const std::vector<EmittedFunction> emitted = EmitFunctions(functions, context);
   WarnOfLostHooks(functions, context.config);
+  WarnOfLostRoutines(context);
 
   const u32 byte_limit = FLAGS_max_file_size_bytes_storage_();
   std::vector<SizedFunction> sizes;

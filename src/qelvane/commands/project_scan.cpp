@@ -21,6 +21,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
+// No include is longer, and std::regex overflows the stack on lines of some 80,000 characters.
+constexpr std::size_t kMaxLineLength = 4096;
+
 bool IsCppSource(const fs::path& file) {
   const std::string extension = qel::string::utf8_lower_ascii(qel::path_to_utf8(file.extension()));
   constexpr const char* kExtensions[] = {".cpp", ".cc",  ".cxx", ".c",  ".h",
@@ -64,7 +67,7 @@ std::vector<StaleInclude> FindStaleIncludes(const fs::path& folder,
     std::string line;
     for (std::size_t number = 1; std::getline(file, line); ++number) {
       std::smatch match;
-      if (!std::regex_search(line, match, include)) continue;
+      if (line.size() > kMaxLineLength || !std::regex_search(line, match, include)) continue;
       const std::string target = match[1];
       const std::string name = target.substr(target.find_last_of("/\\") + 1);
       if (deleted.contains(qel::string::utf8_lower_ascii(name))) {

@@ -184,24 +184,28 @@ TEST_CASE("numbers count when they are whole and fit") {
 TEST_CASE("a configuration that contradicts itself is refused") {
   const char* const cases[][2] = {
       {"", "Missing required field: file_path (a.toml:1)"},
-      {"file_path = 'a'\nlongjmp_address = 2", "longjmp address 0x00000002 is not 4-byte aligned"},
+      {"file_path = 'a'\nlongjmp_address = 2",
+       "longjmp address 0x00000002 is not 4-byte aligned (shared.toml:2)"},
       {"file_path = 'a'\nqelcrt = { memset = 1 }",
-       "qelcrt function 'memset' address 0x00000001 is not 4-byte aligned"},
+       "qelcrt function 'memset' address 0x00000001 is not 4-byte aligned (shared.toml:2)"},
       {"file_path = 'a'\nfunctions = { 82000002 = { size = 4 } }",
-       "Function address 0x82000002 is not 4-byte aligned"},
+       "Function address 0x82000002 is not 4-byte aligned (shared.toml:2)"},
       {"file_path = 'a'\n[[midasm_hook]]\naddress = 0x82000006\nname = 'OnScore'",
-       "Hook 'OnScore' address 0x82000006 is not 4-byte aligned"},
+       "Hook 'OnScore' address 0x82000006 is not 4-byte aligned (shared.toml:2)"},
       {"file_path = 'a'\nfunctions = { 10 = { size = 0x14 }, 20 = { end = 0x28 } }",
-       "Overlapping boundaries: 0x00000010+0x14 overlaps 0x00000020+0x8"},
+       "Overlapping boundaries: 0x00000010+0x14 overlaps 0x00000020+0x8 (shared.toml:2)"},
       {"file_path = 'a'\nqelcrt = { RtlFreeHeap = 4, RtlAllocateHeap = 8 }",
        "[qelcrt] heap group is incomplete (2/4 specified), missing: RtlSizeHeap, "
-       "RtlReAllocateHeap"},
+       "RtlReAllocateHeap (shared.toml:2)"},
   };
+  const TempDir dir;
+  const toml::table table = toml::parse("includes = ['shared.toml']");
   for (const auto& [toml, message] : cases) {
     INFO(toml);
+    dir.Write("shared.toml", toml);
     const CapturedLog log;
     RecompilerConfig config;
-    CHECK_FALSE(LoadRecompilerConfigTable(config, toml::parse(toml), "", "a.toml"));
+    CHECK_FALSE(LoadRecompilerConfigTable(config, table, dir.path(), "a.toml"));
     CHECK(Contains(log.Messages(), message));
   }
   // Functions may touch, and pieces lie inside others.

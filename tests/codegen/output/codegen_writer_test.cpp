@@ -112,6 +112,21 @@ TEST_CASE("a replacement or a hook that cannot do its work is reported") {
   }
 }
 
+TEST_CASE("an address for setjmp or longjmp where no function starts is reported") {
+  Module module;
+  module.context.config.setjmp_address = module.AddFunction("one");
+  const test::CapturedLog log;
+  REQUIRE(CodegenWriter(module.context).write(false));
+  CHECK(log.Messages().empty());
+  module.context.config.setjmp_address += 4;
+  module.context.config.longjmp_address = 0x84000000;
+  REQUIRE(CodegenWriter(module.context).write(false));
+  CHECK(log.Messages() ==
+        std::vector<std::string>{
+            "setjmp_address replaces nothing: no function starts at 0x82010004",
+            "longjmp_address replaces nothing: no function starts at 0x84000000"});
+}
+
 TEST_CASE("a module with errors is written only by force") {
   Module module;
   module.AddFunction("one");

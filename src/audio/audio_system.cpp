@@ -91,8 +91,8 @@ void AudioSystem::Shutdown() {
   // The worker goes first, because a callback may be using XMA contexts.
   StopWorker();
   xma_decoder_->Shutdown();
-  const auto lock = global_critical_region::Acquire();
-  for (size_t index = 0; index < kMaximumClientCount; ++index) ClearClient(index);
+  auto lock = global_critical_region::Acquire();
+  for (size_t index = 0; index < kMaximumClientCount; ++index) ClearClient(index, lock);
 }
 
 void AudioSystem::StopWorker() {
@@ -207,7 +207,7 @@ void AudioSystem::DispatchCallback(size_t index, const Client& client) {
 X_STATUS AudioSystem::RegisterClient(u32 callback, u32 callback_arg, size_t* out_index) {
   QEL_LOG_DEBUG(log::apu, "AudioSystem::RegisterClient: callback={:08X} callback_arg={:08X}",
                 callback, callback_arg);
-  const auto lock = global_critical_region::Acquire();
+  auto lock = global_critical_region::Acquire();
   const int index = FindFreeClient();
   if (index < 0) {
     QEL_LOG_ERROR(log::apu, "AudioSystem::RegisterClient: all {} client slots are in use",
@@ -222,7 +222,7 @@ X_STATUS AudioSystem::RegisterClient(u32 callback, u32 callback_arg, size_t* out
   memory::store_and_swap<u32>(memory_->TranslateVirtual(callback_arg_ptr), callback_arg);
   clients_[index] = {nullptr, callback, callback_arg, callback_arg_ptr, true};
   if (const X_STATUS result = StartClient(index); status::Failed(result)) {
-    ClearClient(index);
+    ClearClient(index, lock);
     return result;
   }
   if (out_index) *out_index = index;
@@ -230,9 +230,9 @@ X_STATUS AudioSystem::RegisterClient(u32 callback, u32 callback_arg, size_t* out
 }
 
 bool AudioSystem::UnregisterClient(size_t index) {
-  const auto lock = global_critical_region::Acquire();
+  auto lock = global_critical_region::Acquire();
   if (index >= kMaximumClientCount || !clients_[index].driver) return false;
-  ClearClient(index);
+  ClearClient(index, lock);
   return true;
 }
 
@@ -253,7 +253,8 @@ bool AudioSystem::SubmitFrame(size_t index, u32 frame_address) {
 }
 
 int AudioSystem::FindFreeClient() const {
-  const auto free = std::ranges::find(clients_, false, &Client::in_use);
+  const auto free = std::ranges::find_if(
+      clients_, [](const Client& client) { return !client.in_use && !client.is_closing; });
   return free == clients_.end() ? -1 : static_cast<int>(free - clients_.begin());
 }
 
@@ -270,16 +271,22 @@ X_STATUS AudioSystem::StartClient(size_t index) {
   return status::kSuccess;
 }
 
-void AudioSystem::ClearClient(size_t index) {
-  const Client client = std::exchange(clients_[index], {});
-  if (client.driver) DestroyDriver(client.driver);
+void AudioSystem::ClearClient(size_t index, Lock& lock) {
+  const Client client = std::exchange(clients_[index], {.is_closing = true});
   // A callback may still be about to read its argument, which is then freed when it has returned.
   if (client.callback_arg_ptr && client.callback_arg_ptr != called_argument_) {
     memory_->SystemHeapFree(client.callback_arg_ptr);
   }
+  if (client.driver) {
+    // Closing the device takes about 0.1 s, in which the game goes on.
+    lock.unlock();
+    DestroyDriver(client.driver);
+    lock.lock();
+  }
   // The slot's next client must start from a count of 0.
   while (thread::Wait(client_semaphores_[index].get(), false, 0ms) == WaitResult::kSuccess) {
   }
+  clients_[index] = {};
 }
 
 bool AudioSystem::Save(stream::ByteStream* stream) {
@@ -301,7 +308,7 @@ bool AudioSystem::Restore(stream::ByteStream* stream) {
     QEL_LOG_ERROR(log::apu, "AudioSystem::Restore - Invalid magic value!");
     return false;
   }
-  const auto lock = global_critical_region::Acquire();
+  auto lock = global_critical_region::Acquire();
   for (u32 i = 0; i < count; ++i) {
     SavedClient saved;
     if (!TryRead(*stream, saved) || saved.index >= kMaximumClientCount) {
@@ -311,7 +318,7 @@ bool AudioSystem::Restore(stream::ByteStream* stream) {
     Client& client = clients_[saved.index];
     // The restored client goes on using its argument block, so that must not be freed.
     if (client.callback_arg_ptr == saved.callback_arg_ptr) client.callback_arg_ptr = 0;
-    ClearClient(saved.index);
+    ClearClient(saved.index, lock);
     client = {nullptr, saved.callback, saved.callback_arg, saved.callback_arg_ptr, true};
     if (const X_STATUS result = StartClient(saved.index); status::Failed(result)) {
       QEL_LOG_ERROR(log::apu,

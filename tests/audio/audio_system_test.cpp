@@ -3,10 +3,13 @@
 #include <qel/cvar.h>
 #include <qel/status.h>
 #include <qel/stream/byte_stream.h>
+#include <qel/thread/mutex.h>
 #include <qel/thread/thread.h>
 
 #include <algorithm>
+#include <functional>
 #include <thread>
+#include <utility>
 
 #include "captured_log.h"
 #include "system/thread_fixture.h"
@@ -39,9 +42,11 @@ struct ManualAudioSystem final : AudioSystem {
     return 0;
   }
   void DestroyDriver(AudioDriver* driver) override {
+    if (const auto action = std::exchange(while_closing, nullptr)) action();
     delete driver;
     --driver_count;
   }
+  std::function<void()> while_closing;  // called once
   std::array<Driver*, kMaximumClientCount> drivers{};
   int driver_count = 0;
 };
@@ -216,6 +221,27 @@ TEST_CASE_METHOD(Fixture, "a callback keeps its argument when its client is unre
   Register(leaving, 0);
   REQUIRE(WaitUntil([] { return calls == 1; }));
   CHECK_FALSE(is_reused);
+}
+
+TEST_CASE_METHOD(Fixture, "the game goes on while a client's device closes") {
+  REQUIRE(Register() == 0);
+  bool goes_on = false;
+  size_t next = 0;
+  audio.while_closing = [&] {
+    audio.drivers[0]->Play(3);
+    std::jthread game([&] {
+      goes_on = WaitUntil([] { return thread::global_critical_region::mutex().try_lock(); });
+      if (!goes_on) return;
+      thread::global_critical_region::mutex().unlock();
+      // The slot is still taken.
+      next = Register();
+    });
+  };
+  CHECK(audio.UnregisterClient(0));
+  CHECK((goes_on && next == 1));
+  CHECK(Register() == 0);
+  CHECK(audio.drivers[0]->semaphore->signal_state() == 8);
+  CHECK((audio.UnregisterClient(0) && audio.UnregisterClient(1)));
 }
 
 TEST_CASE_METHOD(Fixture, "there are eight clients, and no others can be addressed") {

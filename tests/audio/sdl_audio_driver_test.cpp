@@ -1,5 +1,6 @@
 #include "audio/sdl/sdl_audio_driver.h"
 
+#include <dlfcn.h>
 #include <qel/audio/conversion.h>
 #include <qel/cvar.h>
 
@@ -23,6 +24,16 @@ std::vector<float> GuestSamples(std::array<float, 6> levels) {
   std::vector<float> samples;
   for (const float level : levels) samples.insert(samples.end(), 4, byte_swap(level));
   return samples;
+}
+
+TEST_CASE("SDL's PulseAudio driver finds the runtime's overrides") {
+  // SDL has loaded it.
+  void* const library = dlopen("libpulse.so.0", RTLD_NOW | RTLD_NOLOAD);
+  REQUIRE(library);
+  for (const char* name : {"pa_context_set_subscribe_callback", "pa_stream_connect_playback"}) {
+    CHECK(dlsym(RTLD_DEFAULT, name) != dlsym(library, name));
+  }
+  dlclose(library);
 }
 
 TEST_CASE("six channels are weighted, clamped and interleaved") {

@@ -1,7 +1,8 @@
 #!/usr/bin/env bash
 # scripts_test.sh: a script finds its folder when started through a link or with CDPATH set, each preset is built in a
 # folder of its own, and a build folder is configured anew after it was moved or copied, or when the libraries are in
-# another place. A script says what it waits for, that ninja cannot work well in a folder, and which releases it serves.
+# another place. scripts/test -L builds only the programs with that label. A script says what it waits for, that ninja
+# cannot work well in a folder, how it installs packages, and which releases it serves.
 set -euxo pipefail
 scripts=$(realpath -m "$0/../../../scripts")
 folder=$(mktemp -d)
@@ -31,6 +32,11 @@ source "$scripts/env"
 cd "$folder/checkout"
 [[ $(scripts/build) == *--fresh* ]]
 [[ $(scripts/build 2>&1) == "--build build" ]]
+printf '#!/bin/sh\nprintf "bin/%%s_tests: CXX_EXECUTABLE_LINKER\n" core gpu_core ui\n' >"$folder/ninja"
+printf '#!/bin/sh\necho "ctest $*"\n' >"$folder/ctest"
+chmod +x "$folder"/{ninja,ctest}
+[[ $(scripts/test -L core) == *$'--target core_tests gpu_core_tests\nctest '*" -L core" ]]
+[[ $(scripts/test -R core) == $'--build build\nctest '*" -R core" ]]
 mv "$folder/checkout" "$folder/Tom's"
 cd "$folder/Tom's"
 [[ $(scripts/build 2>&1) == *"Rename the folder"*--fresh* ]]
@@ -56,6 +62,14 @@ expect_wait() {  # SCRIPT LOCK
 mkdir "$QEL_BUILD/play"
 expect_wait build lock
 expect_wait play play/lock
+
+# One that finds no package installed, and whose user is refused by sudo.
+for command in "id: echo 1000" "dpkg-query: true" "sudo: exit 1" 'su: echo "su $*"; exit 1'; do
+  printf '#!/bin/sh\n%s\n' "${command#*: }" >"$folder/${command%%:*}"
+  chmod +x "$folder/${command%%:*}"
+done
+[[ $(setsid -w scripts/setup 2>&1) == *"there is no terminal"* ]]
+[[ $(script -qec scripts/setup /dev/null) == *"su -l -c apt-get update"*"apt-get install"*"could not install"* ]]
 
 sed -i "s:/etc/debian_version:$folder/release:" scripts/env
 echo forky/sid >"$folder/release"

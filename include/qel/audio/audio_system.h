@@ -10,6 +10,7 @@
 #include <atomic>
 #include <chrono>
 #include <memory>
+#include <mutex>
 
 namespace qel::runtime {
 class FunctionDispatcher;
@@ -29,7 +30,7 @@ class XmaDecoder;
 // first, and then one for each frame played. The "Audio Worker" thread takes the permits, and calls
 // the client once for each. A call may bring no frame, for example in a paused game, and is then
 // repeated at growing intervals. The global critical region guards the client table; it is not held
-// during a callback.
+// during a callback, or while a client's device is closed.
 class AudioSystem : public system::IAudioSystem {
  public:
   static constexpr size_t kMaximumClientCount = 8;
@@ -47,6 +48,7 @@ class AudioSystem : public system::IAudioSystem {
   bool SubmitFrame(size_t index, u32 frame_address);
 
   bool Save(stream::ByteStream* stream);
+  // No other thread may be using the clients.
   bool Restore(stream::ByteStream* stream);
 
   // Returns once no callback is running. Only one thread may pause, resume and shut down.
@@ -67,12 +69,14 @@ class AudioSystem : public system::IAudioSystem {
 
  private:
   using Clock = std::chrono::steady_clock;
+  using Lock = std::unique_lock<std::recursive_mutex>;
   struct Client {
     AudioDriver* driver = nullptr;
     u32 callback = 0;
     u32 callback_arg = 0;
     u32 callback_arg_ptr = 0;
     bool in_use = false;
+    bool is_closing = false;  // The slot is not free before the driver is destroyed.
 
     // Frames that its queue has room for. Below 0 if it submits more than it is called for.
     int missing_frames = 0;
@@ -94,7 +98,8 @@ class AudioSystem : public system::IAudioSystem {
   // These require the global critical region.
   int FindFreeClient() const;
   X_STATUS StartClient(size_t index);
-  void ClearClient(size_t index);
+  // Releases the lock while the driver is destroyed.
+  void ClearClient(size_t index, Lock& lock);
 
   runtime::FunctionDispatcher* const dispatcher_;
   memory::Memory* const memory_;

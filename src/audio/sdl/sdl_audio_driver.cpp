@@ -22,6 +22,9 @@ namespace {
 
 constexpr u8 kStereo = 2;
 
+// SDL counts a subsystem's users without a lock, and clients open and close on several threads.
+std::mutex subsystem_mutex;
+
 SDL_AudioSpec MakeSpec(u8 channel_count) { return {SDL_AUDIO_F32LE, channel_count, kSampleRate}; }
 
 // A sound server accepts any number of channels and mixes them down itself, so its device shows its
@@ -63,9 +66,15 @@ bool InitAudioSubsystem() {
   // gaps where the server wants more. PipeWire also serves SDL's PulseAudio driver, which takes
   // few.
   SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "pulseaudio,pipewire,alsa", SDL_HINT_DEFAULT);
+  const std::lock_guard lock(subsystem_mutex);
   if (!SDL_InitSubSystem(SDL_INIT_AUDIO)) return false;
   ChooseDeviceBuffer();
   return true;
+}
+
+void QuitAudioSubsystem() {
+  const std::lock_guard lock(subsystem_mutex);
+  SDL_QuitSubSystem(SDL_INIT_AUDIO);
 }
 
 bool SDLAudioDriver::Initialize() {
@@ -121,7 +130,7 @@ SDL_AudioDeviceID SDLAudioDriver::OpenStream(u8 channel_count) {
 void SDLAudioDriver::Shutdown() {
   // This waits for a running callback.
   if (stream_) SDL_DestroyAudioStream(std::exchange(stream_, nullptr));
-  if (std::exchange(subsystem_initialized_, false)) SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  if (std::exchange(subsystem_initialized_, false)) QuitAudioSubsystem();
   const std::lock_guard lock(mutex_);
   frames_queued_.clear();
   frames_unused_.clear();

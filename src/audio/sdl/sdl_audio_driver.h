@@ -12,6 +12,7 @@ namespace qel::audio::sdl {
 
 // SDL_InitSubSystem(SDL_INIT_AUDIO), with this program's hints.
 bool InitAudioSubsystem();
+void QuitAudioSubsystem();
 
 // Queues a client's frames, and converts them on SDL's audio thread when the device wants more.
 class SDLAudioDriver final : public AudioDriver {

@@ -19,7 +19,7 @@ std::optional<std::string> ProbeDevice() {
   } else {
     error = SDL_GetError();
   }
-  SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  QuitAudioSubsystem();
   return error;
 }
 

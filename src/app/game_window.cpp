@@ -38,6 +38,7 @@ std::unique_ptr<GameWindow> GameWindow::Open(SDLWindowedAppContext& context,
   std::shared_ptr<Window> window = Window::Create(context, title);
   ApplyFullscreen(*window);
   ApplyMonitor(*window);
+  window->SetCursorVisibility(Window::CursorVisibility::kAutoHidden);
   if (!window->Open()) return nullptr;
   std::unique_ptr<GameWindow> game_window(new GameWindow(window));
   window->AddListener(game_window.get());

@@ -32,19 +32,6 @@ class FrameRateMeter {
   FrameStats stats_;
 };
 
-VirtualKey ToVirtualKey(MouseEvent::Button button) {
-  switch (button) {
-    case MouseEvent::Button::kLeft:
-      return VirtualKey::kLButton;
-    case MouseEvent::Button::kRight:
-      return VirtualKey::kRButton;
-    case MouseEvent::Button::kMiddle:
-      return VirtualKey::kMButton;
-    default:
-      return VirtualKey::kNone;
-  }
-}
-
 }  // namespace
 
 void Overlays::DialogSlot::Reset(std::unique_ptr<ImGuiDialog> dialog) {
@@ -110,7 +97,7 @@ void Overlays::OnKeyDown(KeyEvent& event) {
 void Overlays::OnMouseDown(MouseEvent& event) {
   // A click in the settings belongs to them, or a bind on the left button could not be undone.
   if (settings_.get() && drawer_.GetIO().WantCaptureMouse) return;
-  KeyEvent key(event.target(), ToVirtualKey(event.button()));
+  KeyEvent key(event.target(), event.virtual_key());
   FireBind(key);
   event.set_handled(key.is_handled());
 }

@@ -1,5 +1,6 @@
 #include "d3d12_vulkan/device.h"
 
+#include <malloc.h>
 #include <qel/bits.h>
 #include <qel/logging.h>
 
@@ -63,6 +64,15 @@ HRESULT AnswerQualityLevels(const LogicalDevice& device, void* data, u32 size) {
   return S_OK;
 }
 
+// A software driver allocates what it needs for a render pass from the C library's heap and frees
+// it after the pass. The heap would then shrink, and each pass pay for thousands of page faults.
+void KeepFreedMemory() {
+  mallopt(M_TRIM_THRESHOLD, 128 << 20);
+  // Once the other is set, the library no longer raises this one by itself, and would map and unmap
+  // every larger block. It takes no greater value.
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);
+}
+
 }  // namespace
 
 ComPtr<Device> Device::Create(std::shared_ptr<Instance> instance, const PhysicalDevice& physical) {
@@ -79,6 +89,7 @@ ComPtr<Device> Device::Create(std::shared_ptr<Instance> instance, const Physical
   if (physical.is_software()) {
     QEL_LOG_WARN(log::gpu, "{} is a software Vulkan driver; graphics will be very slow",
                  physical.properties.deviceName);
+    KeepFreedMemory();
   }
   return device;
 }

@@ -151,6 +151,7 @@ void ImGuiDrawer::RemoveDialog(ImGuiDialog* dialog) {
 void ImGuiDrawer::DetachIfLastDialogRemoved() {
   if (!dialogs_.empty() || IsDrawingDialogs()) return;
   SetWindowTextInputActive(false);
+  window_->SetPointerNeeded(false);
   if (presenter_) presenter_->RemoveUIDrawerFromUIThread(this);
   window_->RemoveInputListener(this);
   ClearInput();
@@ -184,6 +185,7 @@ void ImGuiDrawer::Draw(UIDrawContext& context) {
   }
   ImGui::Render();
   SetWindowTextInputActive(wants_text_input_);
+  window_->SetPointerNeeded(std::ranges::any_of(dialogs_, &ImGuiDialog::NeedsPointer));
   if (ImDrawData* data = ImGui::GetDrawData()) RenderDrawLists(data, context);
 
   FinishClosingDialogs();

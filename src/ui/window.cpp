@@ -115,6 +115,12 @@ void Window::SetCursorVisibility(CursorVisibility visibility) {
   if (old_visibility != visibility && CanApplyState()) ApplyNewCursorVisibility(old_visibility);
 }
 
+void Window::SetPointerNeeded(bool needed) {
+  if (std::exchange(is_pointer_needed_, needed) != needed && CanApplyState()) {
+    ApplyNewCursorVisibility(cursor_visibility_);
+  }
+}
+
 void Window::CaptureMouse() {
   ++mouse_capture_request_count_;
   if (CanApplyState()) ApplyNewMouseCapture();

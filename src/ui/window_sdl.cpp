@@ -256,38 +256,49 @@ bool WindowSDL::WarpMouseToCenter(i32& x, i32& y) {
 }
 
 void WindowSDL::ApplyCursorVisibilityNow() {
-  if (GetCursorVisibility() != CursorVisibility::kAutoHidden) CancelCursorAutoHide();
-  if (GetCursorVisibility() == CursorVisibility::kVisible) {
-    SDL_ShowCursor();
-  } else {
+  if (GetCursorVisibility() == CursorVisibility::kHidden || HidesIdleCursor()) {
     SDL_HideCursor();
+  } else {
+    SDL_ShowCursor();
   }
 }
 
+// A mouse may report thousands of motions a second, and SDL keeps a timer that was removed until
+// its time comes. So the timer is not renewed here, but when it has expired.
 void WindowSDL::ShowCursorUntilIdle() {
   SDL_ShowCursor();
-  CancelCursorAutoHide();
+  last_mouse_motion_ms_ = SDL_GetTicks();
+  if (!cursor_auto_hide_timer_) HideCursorIn(GetCursorAutoHideDelayMs());
+}
+
+void WindowSDL::HideCursorIn(u64 milliseconds) {
   // The callback runs on SDL's timer thread, possibly after the window is gone. It only queues an
   // event with the window's id, which the loop ignores if that window has closed.
   struct IdleTarget {
     u32 event_type;
     u32 window_id;
   };
-  const auto on_idle = [](void* userdata, SDL_TimerID, u32) -> u32 {
+  const auto on_idle = [](void* userdata, SDL_TimerID, u32 interval) -> u32 {
     const auto target = std::bit_cast<IdleTarget>(userdata);
     SDL_Event event = {};
     event.type = target.event_type;
     event.user.windowID = target.window_id;
-    SDL_PushEvent(&event);
-    return 0;
+    return SDL_PushEvent(&event) ? 0 : interval;  // if the queue is full, try again
   };
   const IdleTarget target = {sdl_context_.cursor_idle_event_type(), window_id_};
   cursor_auto_hide_timer_ =
-      SDL_AddTimer(GetCursorAutoHideDelayMs(), on_idle, std::bit_cast<void*>(target));
+      SDL_AddTimer(static_cast<u32>(milliseconds), on_idle, std::bit_cast<void*>(target));
 }
 
 void WindowSDL::HandleCursorIdleEvent(const SDL_Event&) {
-  if (GetCursorVisibility() == CursorVisibility::kAutoHidden) SDL_HideCursor();
+  cursor_auto_hide_timer_ = 0;
+  if (!HidesIdleCursor()) return;
+  const u64 idle_ms = SDL_GetTicks() - last_mouse_motion_ms_;
+  if (idle_ms < GetCursorAutoHideDelayMs()) {
+    HideCursorIn(GetCursorAutoHideDelayMs() - idle_ms);
+  } else {
+    SDL_HideCursor();
+  }
 }
 
 void WindowSDL::CancelCursorAutoHide() {

@@ -57,6 +57,7 @@ class WindowSDL final : public Window {
   void ApplyFullscreenModeNow();
   void ApplyCursorVisibilityNow();
   void ShowCursorUntilIdle();
+  void HideCursorIn(u64 milliseconds);
   void CancelCursorAutoHide();
   float GetPixelDensity() const;
   // False while the system decides the size: in fullscreen, minimised or maximised.
@@ -65,6 +66,7 @@ class WindowSDL final : public Window {
   SDLWindowedAppContext& sdl_context_;
   SDL_Window* sdl_window_ = nullptr;
   SDL_TimerID cursor_auto_hide_timer_ = 0;
+  u64 last_mouse_motion_ms_ = 0;
 
   // RequestPaintImpl uses these from any thread.
   std::atomic<u32> window_id_ = 0;

@@ -187,7 +187,7 @@ void WindowSDL::HandleMouseEvent(const SDL_Event& event) {
   };
   Receiver receiver(this);
   if (event.type == SDL_EVENT_MOUSE_MOTION) {
-    if (GetCursorVisibility() == CursorVisibility::kAutoHidden) ShowCursorUntilIdle();
+    if (HidesIdleCursor()) ShowCursorUntilIdle();
     const SDL_MouseMotionEvent& motion = event.motion;
     MouseEvent move(this, kNoButton, pixels(motion.x), pixels(motion.y), 0, 0,
                     motion.xrel * density, motion.yrel * density);

@@ -230,6 +230,20 @@ TEST_CASE_METHOD(Fixture, "a dialog frees the pointer, and moving it there does 
   CHECK(window.captures == 2);
 }
 
+TEST_CASE_METHOD(Fixture, "while a game loads, the mouse's first motion frees it for an overlay") {
+  const ScopedFlag mouse("mnk_mouse", "true");
+  mnk::SetMouseLookActive(true);
+  Poll();
+  window.Move(1, 1);
+  CHECK(window.releases == 0);
+  // The last query may have come just before the overlay.
+  driver->GetDeviceState(kId, nullptr);
+  active = false;
+  window.Move(2, 2);
+  context.ExecutePendingFunctionsFromUIThread();
+  CHECK((window.captures == 1 && window.releases == 1));
+}
+
 TEST_CASE_METHOD(Fixture, "mouse look captures the pointer and steers the right stick") {
   const ScopedFlag mouse("mnk_mouse", "true"), sensitivity("mnk_sensitivity", "0.5");
   mnk::SetMouseLookActive(true);

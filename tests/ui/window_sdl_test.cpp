@@ -1,11 +1,12 @@
 #include "ui/window_sdl.h"
 
 #include <fmt/format.h>
-#include <qel/ui/imgui_drawer.h>
+#include <qel/ui/overlay/debug_overlay.h>
 
 #include <algorithm>
 #include <catch2/catch_test_macros.hpp>
 
+#include "app/game_window.h"
 #include "captured_log.h"
 #include "ui/fakes.h"
 #include "virtual_display.h"
@@ -226,12 +227,41 @@ TEST_CASE_METHOD(Fixture, "exclusive fullscreen takes the mode nearest to the re
 TEST_CASE_METHOD(Fixture, "an auto-hidden cursor shows while the mouse moves") {
   window->SetCursorVisibility(Window::CursorVisibility::kAutoHidden);
   OpenQuietly();
+  SDL_SetEventEnabled(SDL_EVENT_MOUSE_MOTION, false);  // the pointer enters the window
   CHECK_FALSE(SDL_CursorVisible());
-  static_cast<WindowSDL&>(*window).HandleMouseEvent({.type = SDL_EVENT_MOUSE_MOTION});
+  auto& sdl = static_cast<WindowSDL&>(*window);
+  const u32 idle_event = context.cursor_idle_event_type();
+  sdl.HandleMouseEvent({.type = SDL_EVENT_MOUSE_MOTION});
   CHECK(SDL_CursorVisible());
-  REQUIRE(test::WaitUntil([&] { return SDL_HasEvent(context.cursor_idle_event_type()); }));
+  REQUIRE(test::WaitUntil([&] { return SDL_HasEvent(idle_event); }));
+  SDL_FlushEvent(idle_event);
+  sdl.HandleMouseEvent({.type = SDL_EVENT_MOUSE_MOTION});
+  sdl.HandleCursorIdleEvent({});
+  CHECK(SDL_CursorVisible());
+  REQUIRE(test::WaitUntil([&] { return SDL_HasEvent(idle_event); }));
   HandleQueuedEvents();
   CHECK_FALSE(SDL_CursorVisible());
+}
+
+TEST_CASE_METHOD(Fixture, "an idle cursor is on a game's picture only for a dialog that needs it") {
+  const auto game = GameWindow::Open(context, "game");
+  REQUIRE(game);
+  game->window().SetPresenter(&presenter);
+  test::FakeImmediateDrawer immediate_drawer;
+  immediate_drawer.SetPresenter(&presenter);
+  ImGuiDrawer drawer(&game->window(), 0);
+  drawer.SetImmediateDrawer(&immediate_drawer);
+  drawer.SetPresenter(&presenter);
+  const auto shows_cursor = [&] {
+    static_cast<WindowSDL&>(game->window()).HandlePaintEvent();
+    return SDL_CursorVisible();
+  };
+  const DebugOverlayDialog frame_times(&drawer, {});
+  CHECK_FALSE(shows_cursor());
+  std::unique_ptr<ImGuiDialog> box(ImGuiDialog::ShowMessageBox(&drawer, "", ""));
+  CHECK(shows_cursor());
+  box.reset();
+  CHECK_FALSE(shows_cursor());
 }
 
 }  // namespace

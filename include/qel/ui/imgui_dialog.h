@@ -27,6 +27,10 @@ class ImGuiDialog {
 
   ImGuiDrawer* imgui_drawer() const { return drawer_; }
 
+  // Whether the mouse pointer stays on the picture while the dialog is drawn. Without that it is
+  // there only while the mouse moves.
+  virtual bool NeedsPointer() const { return true; }
+
   // Called by the drawer. Either may delete the dialog.
   void Draw();
   void Finish();

@@ -115,6 +115,19 @@ class MouseEvent : public InputEvent {
         dy_(dy) {}
 
   Button button() const { return button_; }
+  // The button as a key that can be bound, or kNone.
+  VirtualKey virtual_key() const {
+    switch (button_) {
+      case Button::kLeft:
+        return VirtualKey::kLButton;
+      case Button::kRight:
+        return VirtualKey::kRButton;
+      case Button::kMiddle:
+        return VirtualKey::kMButton;
+      default:
+        return VirtualKey::kNone;
+    }
+  }
   i32 x() const { return x_; }
   i32 y() const { return y_; }
   i32 scroll_x() const { return scroll_x_; }

@@ -37,7 +37,7 @@ class Window {
 
   enum class CursorVisibility {
     kVisible,
-    kAutoHidden,  // shown while the mouse moves
+    kAutoHidden,  // shown while the mouse moves or the pointer is needed
     kHidden,
   };
 
@@ -103,6 +103,8 @@ class Window {
   void CompleteMainMenuItemsUpdate();
   void SetTextInputActive(bool active);
   void SetCursorVisibility(CursorVisibility visibility);
+  // For what is drawn over the picture and can be clicked.
+  void SetPointerNeeded(bool needed);
   // Captures nest.
   void CaptureMouse();
   void ReleaseMouse();
@@ -146,6 +148,9 @@ class Window {
     return phase_ == Phase::kOpen || phase_ == Phase::kClosingNotifying;
   }
   bool CanApplyState() const { return CanSendEventsToListeners(); }
+  bool HidesIdleCursor() const {
+    return cursor_visibility_ == CursorVisibility::kAutoHidden && !is_pointer_needed_;
+  }
   bool HasActualState() const { return phase_ >= Phase::kOpening && phase_ <= Phase::kClosing; }
 
   // Returns 0 if unknown.
@@ -242,6 +247,7 @@ class Window {
   u32 mouse_capture_request_count_ = 0;
   bool text_input_active_ = false;
   CursorVisibility cursor_visibility_ = CursorVisibility::kVisible;
+  bool is_pointer_needed_ = false;
   bool has_focus_ = false;
 
   Presenter* presenter_ = nullptr;

@@ -29,24 +29,12 @@ std::atomic<bool> mouse_look_active = false;
 bool IsPassthrough() { return FLAGS_mnk_passthrough_storage_(); }
 bool IsEnabled() { return FLAGS_mnk_mode_storage_() || IsPassthrough(); }
 bool Owns(DeviceId id) { return id == MnkInputDriver::kDeviceId && IsEnabled(); }
+bool HasMouseLook() { return FLAGS_mnk_mouse_storage_() && IsMouseLookActive(); }
 
 i16 AddMouseMotion(i16 axis, double pixels) {
   const double deflection =
       std::trunc(pixels * FLAGS_mnk_sensitivity_storage_() * kStickUnitsPerPixel);
   return static_cast<i16>(std::clamp<double>(axis + deflection, INT16_MIN, INT16_MAX));
-}
-
-ui::VirtualKey KeyOfButton(ui::MouseEvent::Button button) {
-  switch (button) {
-    case ui::MouseEvent::Button::kLeft:
-      return ui::VirtualKey::kLButton;
-    case ui::MouseEvent::Button::kRight:
-      return ui::VirtualKey::kRButton;
-    case ui::MouseEvent::Button::kMiddle:
-      return ui::VirtualKey::kMButton;
-    default:
-      return ui::VirtualKey::kNone;
-  }
 }
 
 }  // namespace
@@ -115,11 +103,18 @@ void MnkInputDriver::EnumerateDevices(std::vector<DeviceInfo>& out) {
                  .shared = true});
 }
 
+bool MnkInputDriver::IsPadActive() const {
+  return FLAGS_mnk_mode_storage_() && !IsPassthrough() && focused_ && is_active();
+}
+
+bool MnkInputDriver::WantsCapture() const {
+  return IsPadActive() && HasMouseLook() && !blocked_by_ui_;
+}
+
 X_RESULT MnkInputDriver::GetDeviceState(DeviceId id, X_INPUT_STATE* state) {
   if (!Owns(id)) return error::kDeviceNotConnected;
-  const bool active = !IsPassthrough() && focused_ && is_active();
-  const bool mouse_look = FLAGS_mnk_mouse_storage_() && IsMouseLookActive();
-  want_capture_ = active && mouse_look && !blocked_by_ui_;
+  const bool active = IsPadActive();
+  want_capture_ = WantsCapture();
   capture_update_.Request();
   if (IsPassthrough()) return error::kDeviceNotConnected;
 
@@ -127,7 +122,7 @@ X_RESULT MnkInputDriver::GetDeviceState(DeviceId id, X_INPUT_STATE* state) {
   X_INPUT_GAMEPAD pad{};
   if (active) {
     pad = SynthesizeGamepad(bindings_.FindDown(keys_));
-    if (mouse_look) {
+    if (HasMouseLook()) {
       pad.thumb_rx = AddMouseMotion(pad.thumb_rx, mouse_motion_.x);
       pad.thumb_ry = AddMouseMotion(pad.thumb_ry, -mouse_motion_.y);
     }
@@ -170,11 +165,11 @@ void MnkInputDriver::OnKeyUp(ui::KeyEvent& event) {
 }
 
 void MnkInputDriver::OnMouseDown(ui::MouseEvent& event) {
-  if (IsEnabled() && focused_) SetKeyState(KeyOfButton(event.button()), true);
+  if (IsEnabled() && focused_) SetKeyState(event.virtual_key(), true);
 }
 
 void MnkInputDriver::OnMouseUp(ui::MouseEvent& event) {
-  if (IsEnabled()) SetKeyState(KeyOfButton(event.button()), false);
+  if (IsEnabled()) SetKeyState(event.virtual_key(), false);
 }
 
 // The character arrives after its key's event, and completes that keystroke.
@@ -188,6 +183,11 @@ void MnkInputDriver::OnKeyChar(ui::KeyEvent& event) {
 }
 
 void MnkInputDriver::OnMouseMove(ui::MouseEvent& event) {
+  // A game that is loading makes no query, which would give the pointer back to an overlay.
+  if (capture_.captured() && !WantsCapture()) {
+    want_capture_ = false;
+    capture_.Release(*attached_window_);
+  }
   if (!IsEnabled() || !focused_) return;
   const MouseMotion motion = capture_.Track(*attached_window_, event);
   // The next query would turn the way to an overlay's button into a jerk of the stick.

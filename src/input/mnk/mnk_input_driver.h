@@ -52,6 +52,8 @@ class MnkInputDriver final : public InputDriver,
 
   void HandleKey(const ui::KeyEvent& event, bool down);
   void SetKeyState(ui::VirtualKey key, bool down);
+  bool IsPadActive() const;
+  bool WantsCapture() const;
   void ApplyMouseCaptureFromUIThread();
   void DetachFromWindow();
 

@@ -8,6 +8,7 @@ namespace qel::ui {
 // Tells the player about unlocked achievements.
 class AchievementNotificationDialog : public ImGuiDialog {
  public:
+  bool NeedsPointer() const override { return false; }
   virtual void Push(const system::AchievementEvent& event) = 0;
 
  protected:

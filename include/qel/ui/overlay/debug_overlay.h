@@ -23,6 +23,9 @@ class DebugOverlayDialog : public ImGuiDialog {
   DebugOverlayDialog(ImGuiDrawer* drawer, std::function<FrameStats()> stats_source)
       : ImGuiDialog(drawer), stats_source_(std::move(stats_source)) {}
 
+  // It is open while the game is played.
+  bool NeedsPointer() const override { return false; }
+
  protected:
   void OnDraw(ImGuiIO& io) override;
 

@@ -127,7 +127,7 @@ bool VirtualFileSystem::ResolveSymbolicLink(std::string_view path, std::string& 
   for (int count = 0; count < kMaxLinks; ++count) {
     const SymbolicLink* link = FindLink(result);
     if (!link) return count != 0;
-    result.replace(0, link->first.size(), link->second);
+    result.replace(0, link->first.size(), string::utf8_from_bytes(link->second));
   }
   QEL_LOG_WARN(log::fs, "VFS: the symbolic links of '{}' lead in a circle", path);
   return true;
@@ -137,17 +137,17 @@ Entry* VirtualFileSystem::ResolvePath(std::string_view path) {
   const auto lock = global_critical_region::Acquire();
   std::string target;
   const bool linked = ResolveSymbolicLink(Canonicalize(path), target);
-  const auto via = [&] { return linked ? fmt::format(" via symlink '{}'", target) : ""; };
   for (const auto& device : devices_) {
     const auto rest = PathOnDevice(*device, target);
     if (!rest) continue;
     Entry* entry = device->ResolvePath(*rest);
     if (entry) {
-      QEL_LOG_TRACE(log::fs, "VFS resolved '{}'{} on device '{}' -> '{}'", path, via(),
-                    device->mount_path(), entry->absolute_path());
+      QEL_LOG_TRACE(log::fs, "VFS resolved '{}'{} on device '{}' -> '{}'", path,
+                    linked ? fmt::format(" via symlink '{}'", target) : "", device->mount_path(),
+                    entry->absolute_path());
     } else {
-      QEL_LOG_DEBUG(log::fs, "VFS: entry not found for '{}'{} on device '{}'", path, via(),
-                    device->mount_path());
+      QEL_LOG_DEBUG(log::fs, "VFS: entry not found for '{}'{} on device '{}'", path,
+                    linked ? fmt::format(" (via symlink '{}')", target) : "", device->mount_path());
     }
     return entry;
   }

@@ -83,6 +83,7 @@ TEST_CASE("paths are joined, taken apart and resolved") {
 TEST_CASE("text that is not UTF-8 is read as ISO-8859-1 and stops nothing") {
   CHECK(utf8_from_bytes("caf\xE9") == "caf\u00E9");
   CHECK(utf8_from_bytes("caf\u00E9") == "caf\u00E9");
+  CHECK(utf8_from_bytes("game:\\caf\xE9\\caf\u00E9/\xE9") == "game:\\caf\u00E9\\caf\u00E9/\u00E9");
   CHECK(to_utf16("caf\xE9") == u"caf\u00E9");
   CHECK(to_utf8(u"\xD800x\xDC00"s) == "\uFFFDx\uFFFD");
   CHECK(utf8_split("a\xE9/\xFF", "/") == Pieces{"a\xE9", "\xFF"});

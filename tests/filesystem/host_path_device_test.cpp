@@ -118,4 +118,30 @@ TEST_CASE("a name that is no UTF-8 opens by its bytes and by the name that was l
   CHECK(vfs.ResolvePath("game:\\CAF\xE9"));
 }
 
+// A game that knows a folder by its bytes adds the name that was listed in it.
+TEST_CASE("the names of a path may differ in their encoding") {
+  for (const auto& [folder, file] : {std::pair("caf\xE9", "th\u00E9"), {"caf\u00E9", "th\xE9"}}) {
+    CAPTURE(folder);
+    test::TempDir dir;
+    dir.Write(std::string(folder) + "/" + file, "text");
+    auto device = std::make_unique<HostPathDevice>("game:", dir.path(), false, false);
+    REQUIRE(device->Initialize());
+    VirtualFileSystem vfs;
+    vfs.RegisterDevice(std::move(device));
+    for (const char* path : {"game:\\caf\xE9\\th\u00E9", "game:\\caf\u00E9\\th\xE9"}) {
+      CAPTURE(path);
+      Entry* entry = vfs.ResolvePath(path);
+      REQUIRE(entry);
+      CHECK(entry->Rename(std::string(path) + "2", false) == status::kSuccess);
+      CHECK(entry->Rename(path, false) == status::kSuccess);
+      CHECK(vfs.CreatePath(std::string(path) + "2", kAttributeNormal));
+      CHECK(vfs.DeletePath(std::string(path) + "2"));
+    }
+    CHECK(test::ListPaths(*vfs.ResolvePath("game:")) == Paths{"caf\u00E9", "caf\u00E9\\th\u00E9"});
+    vfs.RegisterSymbolicLink("link:", "game:\\caf\xE9");
+    CHECK(vfs.DeletePath("link:\\th\u00E9"));
+    CHECK(std::filesystem::is_empty(dir.path() / folder));
+  }
+}
+
 }  // namespace

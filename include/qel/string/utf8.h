@@ -21,7 +21,8 @@ std::u16string to_utf16(std::string_view text);
 std::string to_string(char32_t code_point);
 
 // The text itself when it is valid UTF-8, else its bytes converted from ISO-8859-1. So a file can
-// be looked up by the name shown to the guest and by its original bytes.
+// be looked up by the name shown to the guest and by its original bytes. Each name of a path is
+// converted by itself.
 std::string utf8_from_bytes(std::string_view bytes);
 
 constexpr char32_t lower_ascii(char32_t c) { return c >= U'A' && c <= U'Z' ? c + 32 : c; }

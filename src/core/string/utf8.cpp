@@ -96,9 +96,17 @@ std::string to_string(char32_t code_point) {
 }
 
 std::string utf8_from_bytes(std::string_view bytes) {
-  if (utf8::is_valid(bytes)) return std::string(bytes);
   std::string result;
-  for (const char byte : bytes) result += to_string(static_cast<u8>(byte));
+  for (std::size_t start = 0; start < bytes.size();) {
+    const std::size_t end = std::min(bytes.find_first_of("\\/", start), bytes.size() - 1) + 1;
+    const std::string_view name = bytes.substr(start, end - start);
+    if (utf8::is_valid(name)) {
+      result += name;
+    } else {
+      for (const char byte : name) result += to_string(static_cast<u8>(byte));
+    }
+    start = end;
+  }
   return result;
 }
 

@@ -1,6 +1,8 @@
 #!/usr/bin/env bash
 # play_versions_test.sh: scripts/play notices that another version has taken a game's place, even if the file is older
-# and only one instruction differs, or if a library comes or goes with it. The next start builds nothing.
+# and only one instruction differs, or if a library comes or goes with it. What someone corrects in the project counts
+# until then, also before a build has succeeded. A program that a power cut has emptied is built again, and the next
+# start builds nothing.
 set -euxo pipefail
 scripts=$(realpath -m "$0/../../../scripts")
 folder="$QEL_BUILD/tests/samples/play versions"
@@ -23,11 +25,26 @@ cp -p 2.xex game/version.xex
 expect 2
 cp -p 1.xex game/version.xex
 expect 1
+
 cp -p "$QEL_BUILD/guest/guest_dll/guest_dll.xex" game/version.xex
 cp -p "$QEL_BUILD/guest/guest_dll/numbers.xex" game
+cp -p game/{numbers,rival}.xex
+expect 1
+project=$(echo "$QEL_BUILD"/play/version_xex-*)
+manifest=$project/playedgame_manifest.toml
+[[ $output == *"two modules in the same place"*"$manifest"* ]]
+rm -r "$project/build"
+sed -zi 's/\n\[\[modules]]\nguest_path = "rival.*/# corrected\n/' "$manifest"
 expect 0
-rm game/numbers.xex
+grep corrected "$manifest"
+
+rm game/{numbers,rival}.xex
 cp -p 2.xex game/version.xex
+expect 2
+[[ $output == *"kept as $manifest.old"* ]]
+grep corrected "$manifest.old"
+
+: >"$project/build/playedgame"
 expect 2
 expect 2
 [[ $output != *ninja* ]]

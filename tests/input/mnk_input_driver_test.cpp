@@ -234,14 +234,30 @@ TEST_CASE_METHOD(Fixture, "while a game loads, the mouse's first motion frees it
   const ScopedFlag mouse("mnk_mouse", "true");
   mnk::SetMouseLookActive(true);
   Poll();
-  window.Move(1, 1);
+  window.Move(0, 0, 50, 0);
   CHECK(window.releases == 0);
   // The last query may have come just before the overlay.
   driver->GetDeviceState(kId, nullptr);
   active = false;
-  window.Move(2, 2);
+  window.Move(0, 0, 5, 0);
   context.ExecutePendingFunctionsFromUIThread();
   CHECK((window.captures == 1 && window.releases == 1));
+  active = true;
+  CHECK(Poll().thumb_rx == 0);
+}
+
+TEST_CASE_METHOD(Fixture, "a dialog that leaves the keys to the game still gets the mouse") {
+  const ScopedFlag mouse("mnk_mouse", "true");
+  mnk::SetMouseLookActive(true);
+  Poll();
+  window.SetPointerNeeded(true);
+  CHECK(PollHolding({kW}).thumb_ly > 0);
+  CHECK(window.releases == 1);
+  window.Move(0, 0, 50, 0);
+  CHECK(Poll().thumb_rx == 0);
+  window.SetPointerNeeded(false);
+  Poll();
+  CHECK(window.captures == 2);
 }
 
 TEST_CASE_METHOD(Fixture, "mouse look captures the pointer and steers the right stick") {

@@ -27,8 +27,8 @@ class ImGuiDialog {
 
   ImGuiDrawer* imgui_drawer() const { return drawer_; }
 
-  // Whether the mouse pointer stays on the picture while the dialog is drawn. Without that it is
-  // there only while the mouse moves.
+  // Whether the mouse pointer stays on the picture while the dialog is drawn, and is not the
+  // game's. Override this for what is drawn while the game is played.
   virtual bool NeedsPointer() const { return true; }
 
   // Called by the drawer. Either may delete the dialog.

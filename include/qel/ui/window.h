@@ -105,6 +105,7 @@ class Window {
   void SetCursorVisibility(CursorVisibility visibility);
   // For what is drawn over the picture and can be clicked.
   void SetPointerNeeded(bool needed);
+  bool IsPointerNeeded() const { return is_pointer_needed_; }
   // Captures nest.
   void CaptureMouse();
   void ReleaseMouse();

@@ -184,9 +184,9 @@ void MnkInputDriver::OnKeyChar(ui::KeyEvent& event) {
 
 void MnkInputDriver::OnMouseMove(ui::MouseEvent& event) {
   // A game that is loading makes no query, which would give the pointer back to an overlay.
-  if (capture_.captured() && !WantsCapture()) {
+  if (capture_.captured() && (!WantsCapture() || attached_window_->IsPointerNeeded())) {
     want_capture_ = false;
-    capture_.Release(*attached_window_);
+    ReleaseMouse();
   }
   if (!IsEnabled() || !focused_) return;
   const MouseMotion motion = capture_.Track(*attached_window_, event);
@@ -202,11 +202,10 @@ void MnkInputDriver::OnGotFocus(ui::UISetupEvent&) { focused_ = true; }
 void MnkInputDriver::OnLostFocus(ui::UISetupEvent&) {
   focused_ = false;
   want_capture_ = false;
-  capture_.Release(*attached_window_);
+  ReleaseMouse();
   const std::lock_guard lock(mutex_);
   keys_.reset();
   keystrokes_.SetDown({}, clock_ms_());
-  mouse_motion_ = {};
 }
 
 void MnkInputDriver::OnClosing(ui::UIEvent&) { DetachFromWindow(); }
@@ -229,9 +228,14 @@ void MnkInputDriver::SetKeyState(ui::VirtualKey key, bool down) {
 }
 
 void MnkInputDriver::ApplyMouseCaptureFromUIThread() {
-  if (!want_capture_) return capture_.Release(*attached_window_);
-  if (capture_.captured()) return;
-  capture_.Capture(*attached_window_);
+  if (!want_capture_ || attached_window_->IsPointerNeeded()) return ReleaseMouse();
+  if (!capture_.captured()) capture_.Capture(*attached_window_);
+}
+
+// What is left of the motion would be a jerk of the stick when the game has the mouse again.
+void MnkInputDriver::ReleaseMouse() {
+  if (!capture_.captured()) return;
+  capture_.Release(*attached_window_);
   const std::lock_guard lock(mutex_);
   mouse_motion_ = {};
 }

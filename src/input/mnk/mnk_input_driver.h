@@ -55,6 +55,7 @@ class MnkInputDriver final : public InputDriver,
   bool IsPadActive() const;
   bool WantsCapture() const;
   void ApplyMouseCaptureFromUIThread();
+  void ReleaseMouse();
   void DetachFromWindow();
 
   u64 (*const clock_ms_)();

@@ -6,7 +6,9 @@ set(CMAKE_CXX_EXTENSIONS ON)
 set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_CURRENT_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_CURRENT_BINARY_DIR}/lib)
-# A program loads the runtime when it starts, so a new runtime does not relink it; src/CMakeLists.txt has the exception.
+# First in each program's list. CMake's own order changes, and relinks them all, once this folder has a copy of SDL.
+set(CMAKE_BUILD_RPATH ${CMAKE_LIBRARY_OUTPUT_DIRECTORY})
+# A program loads the runtime when it starts, so a new runtime relinks only the targets that ask for it.
 set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
 
 find_program(QEL_CCACHE ccache)

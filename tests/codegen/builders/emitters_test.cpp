@@ -402,11 +402,15 @@ TEST_CASE("the opcode table and the emitters have the same ids") {
                                                 {InstructionId::kVupklsh128, "vupklsh128"}};
   std::vector<std::string> faults;
   for (const Opcode& opcode : AllOpcodes()) {
-    if (opcode.id == InstructionId::kNone) continue;
     std::string name = opcode.name;
+    // The traps share their ids.
+    const bool is_trap = name.starts_with("tw") || name.starts_with("td");
+    if (opcode.id == InstructionId::kNone) {
+      if (is_trap) faults.push_back(name + " has no id");
+      continue;
+    }
     if (name.ends_with('.')) name.pop_back();
     const std::string& first = names.emplace(opcode.id, name).first->second;
-    const bool is_trap = name.starts_with("tw") || name.starts_with("td");
     if (first != name && !is_trap) faults.push_back(name + " has the id of " + first);
   }
 

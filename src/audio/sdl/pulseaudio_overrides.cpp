@@ -34,14 +34,20 @@ constexpr u64 kWakeInterval = 100'000;  // microseconds
 
 std::atomic<SubscribeCallback*> sdl_callback;
 
-u64 NextWake() { return FindOriginal<u64()>("pa_rtclock_now")() + kWakeInterval; }
+u64 NextWake() {
+  static const auto now = FindOriginal<u64()>("pa_rtclock_now");
+  return now() + kWakeInterval;
+}
 
 // SDL closes a device without waking that device's thread, which would wait forever if the device
 // is suspended or the server has ended. SDL's callback wakes all threads that wait for PulseAudio.
+// PulseAudio's functions are looked up only once: a lookup waits while another thread loads a
+// library, and would leave a gap in the sound.
 void WakeSdl(void*, pa_time_event* event, const void*, void* context) {
   sdl_callback.load()(static_cast<pa_context*>(context), kNoEvent, 0, nullptr);
   using Restart = void(void* context, pa_time_event*, u64 time);
-  FindOriginal<Restart>("pa_context_rttime_restart")(context, event, NextWake());
+  static const auto restart = FindOriginal<Restart>("pa_context_rttime_restart");
+  restart(context, event, NextWake());
 }
 
 }  // namespace

@@ -1,3 +1,5 @@
+#include <spdlog/logger.h>
+
 #include <catch2/catch_test_macros.hpp>
 #include <initializer_list>
 #include <iterator>

@@ -1,4 +1,5 @@
 #include <qel/log_config.h>
+#include <spdlog/logger.h>
 
 #include <algorithm>
 

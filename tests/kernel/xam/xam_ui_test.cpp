@@ -69,8 +69,11 @@ struct DialogFixture : ImGuiFixture, XamFixture {
       return condition();
     });
   }
+  // Paints on after a dialog's first frame, because only then its field gets the keyboard.
   bool Shows(const char* words) {
-    return PaintUntil([&] { return text.contains(words); });
+    if (!PaintUntil([&] { return text.contains(words); })) return false;
+    Settle();
+    return true;
   }
   // A message box's buttons have their index in their id.
   void Activate(const char* title, const char* label, int index = -1) {

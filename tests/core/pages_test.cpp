@@ -1,6 +1,8 @@
 #include <qel/memory/pages.h>
 
 #include <catch2/catch_test_macros.hpp>
+#include <fstream>
+#include <string>
 
 namespace {
 
@@ -61,6 +63,26 @@ TEST_CASE("a section's pages are committed for all its views, each with a protec
   CHECK(base[kPage] == 42);
   CHECK(UnmapFileView(base));
   CHECK(UnmapFileView(other));
+  CloseFileMappingHandle(section);
+}
+
+// The kernel would allocate all of the guest's memory to dump it, once for each view.
+TEST_CASE("a section's views are left out of crash dumps") {
+  const FileMappingHandle section = CreateFileMappingHandle("undumped", 4 * kPage, true);
+  u8* const base = FindFreeAddresses(4 * kPage);
+  REQUIRE(MapFileView(section, base, 4 * kPage, PageAccess::kReadWrite, 0) == base);
+  REQUIRE(Protect(base, kPage, PageAccess::kReadOnly));
+  std::ifstream mappings("/proc/self/smaps");
+  int count = 0;
+  bool is_view = false;
+  for (std::string line; std::getline(mappings, line);) {
+    if (line.contains("-")) is_view = line.contains("undumped");
+    if (!is_view || !line.starts_with("VmFlags:")) continue;
+    CHECK(line.contains(" dd "));
+    ++count;
+  }
+  CHECK(count == 2);
+  CHECK(UnmapFileView(base));
   CloseFileMappingHandle(section);
 }
 

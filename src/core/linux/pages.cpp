@@ -261,6 +261,8 @@ void* MapFileView(FileMappingHandle handle, void* base_address, std::size_t leng
   void* memory = ::mmap(base_address, page_count * page_size(), PROT_NONE,
                         MAP_SHARED | MAP_FIXED_NOREPLACE, handle, file_offset);
   if (memory == MAP_FAILED) return nullptr;
+  // The kernel would allocate every page to dump it, once more for each view.
+  ::madvise(memory, page_count * page_size(), MADV_DONTDUMP);
   Mapping& view = registry().mappings[memory];
   view = {static_cast<u8*>(memory), section, first, std::vector<u8>(page_count, kNotCommitted)};
   for (std::size_t page = 0; page < page_count;) {

@@ -112,11 +112,13 @@ X_STATUS Entry::Rename(const std::filesystem::path& destination, bool replace) {
   const X_STATUS result = RenameEntryInternal(folder, name);
   if (result != status::kSuccess) return result;
   if (existing) folder->ForgetChild(existing);
+  // Whoever is listing the folder must not find the entry a second time.
+  const u64 position = folder == parent_ ? position_ : folder->next_position_++;
   std::unique_ptr<Entry> self = parent_->DetachChild(this);
   parent_ = folder;
   name_ = name;
   UpdatePaths();
-  folder->AddChild(std::move(self));
+  folder->InsertChild(std::move(self), position);
   return status::kSuccess;
 }
 
@@ -132,10 +134,15 @@ void Entry::Dump(string::StringBuffer* buffer, int indent) {
 }
 
 Entry* Entry::AddChild(std::unique_ptr<Entry> child) {
-  Entry* added = child.get();
-  added->position_ = next_position_++;
+  return InsertChild(std::move(child), next_position_++);
+}
+
+Entry* Entry::InsertChild(std::unique_ptr<Entry> child, u64 position) {
+  Entry* const added = child.get();
+  added->position_ = position;
   children_by_name_.try_emplace(string::string_key_case(std::string_view(added->name_)), added);
-  children_.push_back(std::move(child));
+  children_.insert(std::ranges::upper_bound(children_, position, {}, &Entry::Position),
+                   std::move(child));
   return added;
 }
 

@@ -1,8 +1,12 @@
 #include <qel/filesystem/devices/host_path_device.h>
+#include <qel/filesystem/file.h>
+#include <qel/filesystem/host_file.h>
 #include <qel/filesystem/vfs.h>
 #include <qel/string/string_buffer.h>
 
 #include <catch2/catch_test_macros.hpp>
+#include <chrono>
+#include <functional>
 
 #include "device_reader.h"
 #include "temp_dir.h"
@@ -44,6 +48,38 @@ TEST_CASE("attributes and times are kept for the guest, and a folder stays one")
   CHECK(file->write_timestamp() == 77);
   CHECK(file->parent()->SetAttributes(kAttributeNormal));
   CHECK(file->parent()->is_directory());
+}
+
+TEST_CASE("a file that is written again has a new time, the one that the host keeps") {
+  test::TempDir dir;
+  const std::filesystem::path path = dir.Write("folder/file", "old");
+  const auto long_ago = std::filesystem::file_time_type::clock::now() - std::chrono::hours(1);
+  const std::pair<const char*, std::function<bool(File&)>> changes[] = {
+      {"write",
+       [](File& file) {
+         const u8 byte = 0;
+         u64 count;
+         return file.WriteSync({&byte, 1}, 0, &count) == 0;
+       }},
+      {"resize", [](File& file) { return file.SetLength(2) == 0; }},
+      {"truncate", [](File& file) { return file.entry()->Truncate(); }},
+  };
+  for (const auto& [name, change] : changes) {
+    CAPTURE(name);
+    std::filesystem::last_write_time(path, long_ago);
+    HostPathDevice device("", dir.path(), false, false);
+    REQUIRE(device.Initialize());
+    Entry* const entry = device.ResolvePath("folder\\file");
+    const u64 before = entry->write_timestamp();
+    File* file;
+    REQUIRE(entry->Open(kAccessGenericWrite, &file) == 0);
+    CHECK(change(*file));
+    file->Destroy();
+    CHECK(entry->write_timestamp() > before);
+    FileInfo info;
+    REQUIRE(GetInfo(path, &info));
+    CHECK(entry->write_timestamp() == info.write_timestamp);
+  }
 }
 
 TEST_CASE("a missing folder is created for writing only") {

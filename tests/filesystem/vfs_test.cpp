@@ -366,6 +366,26 @@ TEST_CASE("an enumeration misses nothing while it deletes what it finds") {
   CHECK(root->children().size() == 1);
 }
 
+TEST_CASE("an enumeration finds an entry once although it renames what it finds") {
+  Fixture fixture;
+  for (const char* name : {"a", "b", "c"}) {
+    fixture.vfs.CreatePath(std::string("game:\\") + name, kAttributeNormal);
+  }
+  WildcardEngine engine;
+  engine.SetRule("*");
+  Entry* root = fixture.vfs.ResolvePath("game:");
+  std::string names;
+  u64 cursor = 0;
+  while (Entry* entry = root->IterateChildren(engine, &cursor)) {
+    names += entry->name() + " ";
+    REQUIRE(names.size() < 20);
+    CHECK(entry->Rename("game:\\" + entry->name() + ".old") == status::kSuccess);
+  }
+  CHECK(names == "a b c ");
+  CHECK(root->children().front()->name() == "a.old");
+  CHECK(fixture.vfs.ResolvePath("game:\\B.OLD"));
+}
+
 TEST_CASE("what the null device holds swallows everything") {
   VirtualFileSystem vfs;
   auto device = std::make_unique<NullDevice>(

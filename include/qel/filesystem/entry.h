@@ -133,12 +133,14 @@ class Entry {
   std::atomic<u64> allocation_size_ = 0;
   u64 create_timestamp_ = 0;
   u64 access_timestamp_ = 0;
-  u64 write_timestamp_ = 0;
+  std::atomic<u64> write_timestamp_ = 0;
 
  private:
   friend class File;
   friend class VirtualFileSystem;
 
+  // Into the list of children, which is sorted by position.
+  Entry* InsertChild(std::unique_ptr<Entry> child, u64 position);
   std::unique_ptr<Entry> DetachChild(Entry* child);
   // Takes a child out of the tree that is no longer on the device.
   void ForgetChild(Entry* child);

@@ -80,6 +80,8 @@ class FileHandle {
   [[nodiscard]] bool Write(u64 file_offset, const void* buffer, std::size_t length,
                            std::size_t* out_bytes_written);
   std::optional<u64> GetLength() const;
+  // Everything but the name and the folder.
+  bool GetInfo(FileInfo* out_info) const;
   bool SetLength(u64 length);
   // Waits until everything is on the disk. Logs a failure.
   [[nodiscard]] bool Flush();

@@ -25,9 +25,11 @@ u64 ToFileTime(const statx_timestamp& time) {
   return chrono::kUnixEpoch + time.tv_sec * 10'000'000 + time.tv_nsec / 100;
 }
 
-bool ReadInfo(const std::filesystem::path& path, FileInfo* info) {
+// Of the path, or of the open file if the path is empty.
+bool ReadInfo(const std::filesystem::path& path, FileInfo* info, int file = AT_FDCWD) {
   struct statx status;
-  if (::statx(AT_FDCWD, path.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &status) != 0)
+  const int flags = file == AT_FDCWD ? 0 : AT_EMPTY_PATH;
+  if (::statx(file, path.c_str(), flags, STATX_BASIC_STATS | STATX_BTIME, &status) != 0)
     return false;
   const bool is_folder = S_ISDIR(status.stx_mode);
   info->type = is_folder ? FileInfo::Type::kDirectory : FileInfo::Type::kFile;
@@ -247,6 +249,8 @@ std::optional<u64> FileHandle::GetLength() const {
   if (::fstat(descriptor_, &status) != 0) return std::nullopt;
   return status.st_size;
 }
+
+bool FileHandle::GetInfo(FileInfo* out_info) const { return ReadInfo({}, out_info, descriptor_); }
 
 bool FileHandle::SetLength(u64 length) { return ::ftruncate(descriptor_, length) == 0; }
 

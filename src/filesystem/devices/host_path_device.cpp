@@ -18,8 +18,8 @@
 namespace qel::filesystem {
 namespace {
 
-// Keeps entries' sizes consistent while several threads write: reading a size from the host and
-// storing it is atomic. Taken after the global critical region.
+// Keeps entries' sizes and times consistent while several threads write: reading them from the host
+// and storing them is atomic. Taken after the global critical region.
 std::mutex size_mutex;
 
 class HostPathEntry final : public Entry {
@@ -29,8 +29,8 @@ class HostPathEntry final : public Entry {
   HostPathDevice* host_device() const { return static_cast<HostPathDevice*>(device()); }
 
   void EnsureListed() override;
-  // Stores the size that an open file of this entry has now.
-  void RefreshSize(const FileHandle& file);
+  // Stores the size and the time that an open file of this entry has after it was changed.
+  void Refresh(const FileHandle& file);
 
   // Notes a change of the file's content, or of the folder's list of entries.
   void OnChange();
@@ -64,8 +64,11 @@ class HostPathEntry final : public Entry {
   // Empty together with `host_path`.
   std::filesystem::path HostPathOf(const std::filesystem::path& name) const;
 
-  bool Set(u64* field, u64 value);
+  bool Set(auto* field, u64 value);
   void StoreSize(u64 size);
+  void StoreChange(const FileInfo& info);
+  // Whether the guest must not know of such an entry in this folder.
+  bool Hides(std::string_view name) const;
   // Adds entries of the host folder that are missing in the tree. Returns false when the host's
   // listing was incomplete.
   bool List();
@@ -87,7 +90,9 @@ class HostPathEntry::OwnChange {
   explicit OwnChange(HostPathEntry* folder)
       : folder_(folder), is_current_(folder->FolderTime() == folder->listed_time_) {}
   ~OwnChange() {
-    if (is_current_) folder_->listed_time_ = folder_->FolderTime();
+    const u64 time = folder_->FolderTime();
+    if (is_current_) folder_->listed_time_ = time;
+    folder_->write_timestamp_ = time;
     folder_->OnChange();
   }
 
@@ -112,7 +117,7 @@ class HostPathFile final : public File {
     }
     const bool written =
         handle_->Write(byte_offset, buffer.data(), buffer.size(), out_bytes_written);
-    entry_->RefreshSize(*handle_);
+    entry_->Refresh(*handle_);
     return ChangeResult(written);
   }
 
@@ -120,7 +125,7 @@ class HostPathFile final : public File {
     if (!(desired_access() & (kAccessGenericWrite | kAccessWriteData)))
       return status::kAccessDenied;
     const bool changed = handle_->SetLength(length);
-    entry_->RefreshSize(*handle_);
+    entry_->Refresh(*handle_);
     return ChangeResult(changed);
   }
 
@@ -199,7 +204,13 @@ bool HostPathEntry::List() {
   return !error;
 }
 
+bool HostPathEntry::Hides(std::string_view name) const {
+  const std::string& prefix = host_device()->hidden_prefix();
+  return path().empty() && !prefix.empty() && string::utf8_starts_with_case(name, prefix);
+}
+
 void HostPathEntry::AddFound(const FileInfo& info) {
+  if (Hides(info.name.native())) return;
   const bool is_folder = info.type == FileInfo::Type::kDirectory;
   if (is_folder && IsOwnAncestor(HostPathOf(info.name))) return;
   AddChild(std::make_unique<HostPathEntry>(host_device(), this, info));
@@ -238,7 +249,7 @@ bool HostPathEntry::SetAttributes(u64 attributes) {
   return true;
 }
 
-bool HostPathEntry::Set(u64* field, u64 value) {
+bool HostPathEntry::Set(auto* field, u64 value) {
   if (is_read_only()) return false;
   *field = value;
   return true;
@@ -250,9 +261,15 @@ void HostPathEntry::StoreSize(u64 size) {
   allocation_size_ = (std::max<u64>(size, 1) + sector - 1) / sector * sector;
 }
 
-void HostPathEntry::RefreshSize(const FileHandle& file) {
+void HostPathEntry::StoreChange(const FileInfo& info) {
+  StoreSize(info.total_size);
+  write_timestamp_ = info.write_timestamp;
+}
+
+void HostPathEntry::Refresh(const FileHandle& file) {
   const std::lock_guard lock(size_mutex);
-  if (const auto length = file.GetLength()) StoreSize(*length);
+  FileInfo info;
+  if (file.GetInfo(&info)) StoreChange(info);
 }
 
 void HostPathEntry::OnChange() {
@@ -300,7 +317,11 @@ bool HostPathEntry::Truncate() {
   const bool truncated = file ? file->SetLength(0) : CreateEmptyFile(path);
   OnChange();
   if (!truncated) host_device()->OnWriteFailed();
-  return truncated && update();
+  const std::lock_guard lock(size_mutex);
+  FileInfo info;
+  if (!truncated || !GetInfo(path, &info)) return false;
+  StoreChange(info);
+  return true;
 }
 
 X_STATUS HostPathEntry::Open(u32 desired_access, File** out_file) {
@@ -335,6 +356,7 @@ bool CreateOnHost(const std::filesystem::path& path, bool is_folder) {
 }
 
 std::unique_ptr<Entry> HostPathEntry::CreateEntryInternal(std::string_view name, u32 attributes) {
+  if (Hides(name)) return nullptr;
   const OwnChange change(this);
   const std::filesystem::path path = HostPathOf(to_path(name));
   FileInfo info;
@@ -360,8 +382,8 @@ bool HostPathEntry::DeleteEntryInternal(Entry* child) {
 }
 
 X_STATUS HostPathEntry::RenameEntryInternal(Entry* new_parent, std::string_view new_name) {
-  if (is_read_only()) return status::kAccessDenied;
   auto* new_folder = static_cast<HostPathEntry*>(new_parent);
+  if (is_read_only() || new_folder->Hides(new_name)) return status::kAccessDenied;
   const OwnChange old_change(host_parent());
   const OwnChange new_change(new_folder);
   const std::filesystem::path from = host_path();
@@ -385,11 +407,13 @@ X_STATUS HostPathEntry::RenameEntryInternal(Entry* new_parent, std::string_view 
 }  // namespace
 
 HostPathDevice::HostPathDevice(std::string_view mount_path, const std::filesystem::path& host_path,
-                               bool read_only, bool allow_share_delete)
+                               bool read_only, bool allow_share_delete,
+                               std::string_view hidden_prefix)
     : Device(mount_path),
       host_path_(host_path),
       read_only_(read_only),
-      allow_share_delete_(allow_share_delete) {}
+      allow_share_delete_(allow_share_delete),
+      hidden_prefix_(hidden_prefix) {}
 
 bool HostPathDevice::Initialize() {
   std::error_code error;

@@ -8,6 +8,8 @@
 #include <atomic>
 #include <memory>
 
+#include "system/xam/package_files.h"
+
 namespace qel::system::xam {
 namespace {
 
@@ -37,7 +39,8 @@ ContentPackage::ContentPackage(KernelState* kernel_state, std::string_view root_
   // The trailing backslash keeps device 1 from matching the paths of device 10.
   const std::string device_path = fmt::format("\\Device\\Content\\{0}\\", ++last_device_number);
   auto device = std::make_unique<filesystem::HostPathDevice>(
-      device_path, package_path, /*read_only=*/false, /*allow_share_delete=*/true);
+      device_path, package_path, /*read_only=*/false, /*allow_share_delete=*/true,
+      /*hidden_prefix=*/kThumbnailName);
   filesystem::HostPathDevice* const mounted = device.get();
   if (!device->Initialize() || !file_system.RegisterDevice(std::move(device))) return;
   file_system.RegisterSymbolicLink(link_, device_path);

@@ -6,6 +6,8 @@
 #include <chrono>
 #include <filesystem>
 #include <mutex>
+#include <string>
+#include <string_view>
 #include <vector>
 
 namespace qel::filesystem {
@@ -17,11 +19,13 @@ class HostPathDevice : public Device {
  public:
   using Clock = std::chrono::steady_clock;
 
-  // With `allow_share_delete` the guest may delete and move files that are open.
+  // With `allow_share_delete` the guest may delete and move files that are open. What begins with
+  // `hidden_prefix` in the folder itself does not exist for the guest, and it cannot create it.
   HostPathDevice(std::string_view mount_path, const std::filesystem::path& host_path,
-                 bool read_only, bool allow_share_delete);
+                 bool read_only, bool allow_share_delete, std::string_view hidden_prefix = {});
 
   const std::filesystem::path& host_path() const { return host_path_; }
+  const std::string& hidden_prefix() const { return hidden_prefix_; }
 
   // Creates the folder when it is missing and the device writable.
   bool Initialize() override;
@@ -56,6 +60,7 @@ class HostPathDevice : public Device {
   const std::filesystem::path host_path_;
   const bool read_only_;
   const bool allow_share_delete_;
+  const std::string hidden_prefix_;
   std::atomic<bool> has_failed_writes_ = false;
   std::atomic<Clock::time_point> last_change_ = Clock::time_point();
 

@@ -48,6 +48,32 @@ TEST_CASE_METHOD(KernelFixture, "a handle names its object until it is closed as
   CHECK(table.DuplicateHandle(copy, &copy) == kInvalidHandle);
 }
 
+TEST_CASE_METHOD(KernelFixture,
+                 "a revoked handle leads nowhere, and stays taken until it is closed") {
+  const auto event = MakeEvent(kernel, false, false);
+  const u32 handle = event->handle();
+  table.AddNameMapping("Taken", handle);
+  table.RetainHandle(handle);
+  u32 copy;
+  table.DuplicateHandle(handle, &copy);
+  table.Revoke(event.get());
+  CHECK(event->handle() == 0);
+  CHECK_FALSE(table.LookupObject(handle));
+  CHECK_FALSE(table.LookupObject(copy));
+  CHECK(table.GetObjectByName("Taken", &copy) == 0xC0000034);
+  CHECK(table.GetObjectsByType<XEvent>().empty());
+
+  const auto next = MakeEvent(kernel, false, false);
+  CHECK((next->handle() != handle && next->handle() != copy));
+  CHECK(table.ReleaseHandle(handle) == 0);
+  CHECK(table.ReleaseHandle(handle) == 0);
+  CHECK(table.ReleaseHandle(handle) == kInvalidHandle);
+  CHECK(table.ReleaseHandle(copy) == 0);
+  CHECK(MakeEvent(kernel, false, false)->handle() == copy);
+  CHECK(MakeEvent(kernel, false, false)->handle() == handle);
+  CHECK(table.LookupObject(next->handle()) == next);
+}
+
 TEST_CASE_METHOD(KernelFixture, "a name opens its object while that has a handle") {
   const auto event = MakeEvent(kernel, false, false);
   const u32 handle = event->handle();

@@ -28,6 +28,9 @@ class ObjectTable {
   X_STATUS ReleaseHandle(u32 handle);
   // Closes the handle regardless of its count.
   X_STATUS RemoveHandle(u32 handle);
+  // Takes the object away from the guest. Its handles lead nowhere then, but none of them is given
+  // out again until the guest has closed it: it would close another object.
+  void Revoke(XObject* object);
 
   // A new reference, or null for 0, 0xFFFFFFFF and any handle that is not open; 0xFFFFFFFE is the
   // calling thread. `already_locked` means that the caller holds the global critical region.
@@ -68,8 +71,8 @@ class ObjectTable {
   static constexpr u32 kNone = 0xFFFFFFFF;
 
   struct Slot {
-    XObject* object = nullptr;
-    u32 open_count = 0;
+    XObject* object = nullptr;  // null for a free slot and for a revoked handle
+    u32 open_count = 0;         // 0 for a free slot
     // The next free slot, or the next of the same object.
     u32 next = kNone;
   };
@@ -84,6 +87,8 @@ class ObjectTable {
 
   X_STATUS Close(u32 handle, u32 count);
   // These require the lock.
+  u32 TakeFreeSlot();
+  // Null for a handle that is not open. One that was revoked is.
   Slot* FindSlot(u32 handle);
   void Tie(u32 index, XObject* object, u32 open_count);
   void Untie(u32 index);

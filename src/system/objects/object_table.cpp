@@ -17,13 +17,7 @@ using thread::global_critical_region;
 
 X_STATUS ObjectTable::AddHandle(XObject* object, u32* handle_out) {
   const auto lock = global_critical_region::Acquire();
-  u32 index = first_free_;
-  if (index == kNone) {
-    index = u32(slots_.size());
-    slots_.emplace_back();
-  } else {
-    first_free_ = slots_[index].next;
-  }
+  const u32 index = TakeFreeSlot();
   Tie(index, object, 1);
   if (handle_out) *handle_out = HandleOf(index);
   return status::kSuccess;
@@ -60,10 +54,25 @@ X_STATUS ObjectTable::Close(u32 handle, u32 count) {
     }
     object = object_ref<XObject>(slot->object);
     Untie(IndexOf(handle));
-    if (object->handle() != 0) return status::kSuccess;
+    if (!object || object->handle() != 0) return status::kSuccess;
   }
   object->OnHandlesClosed();
   return status::kSuccess;
+}
+
+void ObjectTable::Revoke(XObject* object) {
+  const object_ref<XObject> kept = retain_object(object);
+  {
+    const auto lock = global_critical_region::Acquire();
+    if (object->handle() == 0) return;
+    while (object->handle() != 0) {
+      const u32 open_count = slots_[IndexOf(object->handle())].open_count;
+      Untie(IndexOf(object->handle()));
+      slots_[TakeFreeSlot()] = {.open_count = open_count};  // the one that was just freed
+      object->Release();
+    }
+  }
+  object->OnHandlesClosed();
 }
 
 object_ref<XObject> ObjectTable::LookupObject(u32 handle, bool already_locked) {
@@ -94,7 +103,7 @@ std::vector<object_ref<XObject>> ObjectTable::GetAllObjects() {
 X_STATUS ObjectTable::AddNameMapping(std::string_view name, u32 handle) {
   const auto lock = global_critical_region::Acquire();
   const Slot* const slot = FindSlot(handle);
-  if (!slot) return status::kInvalidHandle;
+  if (!slot || !slot->object) return status::kInvalidHandle;
   if (!names_.try_emplace(string_key_case::create(name), slot->object).second) {
     return status::kObjectNameCollision;
   }
@@ -142,9 +151,17 @@ void ObjectTable::Reset() {
   first_free_ = kNone;
 }
 
+u32 ObjectTable::TakeFreeSlot() {
+  if (first_free_ == kNone) {
+    slots_.emplace_back();
+    return u32(slots_.size()) - 1;
+  }
+  return std::exchange(first_free_, slots_[first_free_].next);
+}
+
 ObjectTable::Slot* ObjectTable::FindSlot(u32 handle) {
   const u32 index = IndexOf(handle);
-  if (handle % 4 != 0 || index >= slots_.size() || !slots_[index].object) return nullptr;
+  if (handle % 4 != 0 || index >= slots_.size() || !slots_[index].open_count) return nullptr;
   return &slots_[index];
 }
 
@@ -162,6 +179,8 @@ void ObjectTable::Tie(u32 index, XObject* object, u32 open_count) {
 void ObjectTable::Untie(u32 index) {
   XObject* const object = slots_[index].object;
   const u32 next = slots_[index].next;
+  slots_[index] = {.next = std::exchange(first_free_, index)};
+  if (!object) return;
   u32 previous = IndexOf(object->handle());
   if (previous == index) {
     object->handle_ = next == kNone ? 0 : HandleOf(next);
@@ -169,7 +188,6 @@ void ObjectTable::Untie(u32 index) {
     while (slots_[previous].next != index) previous = slots_[previous].next;
     slots_[previous].next = next;
   }
-  slots_[index] = {.next = std::exchange(first_free_, index)};
 
   if (object->handle() != 0) return;
   if (!object->object_name().empty()) RemoveNameMapping(object->object_name());

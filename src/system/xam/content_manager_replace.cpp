@@ -124,7 +124,9 @@ void ContentManager::CloseOpenedFilesFromContent(std::string_view root_name) {
   std::string device_path;
   const std::string link = string::utf8_from_bytes(root_name) + ':';
   if (!kernel_state_->file_system()->FindSymbolicLink(link, device_path)) return;
-  for (const auto& file : GetOpenFiles(*kernel_state_, device_path)) file->ReleaseHandle();
+  for (const auto& file : GetOpenFiles(*kernel_state_, device_path)) {
+    kernel_state_->object_table()->Revoke(file.get());
+  }
 }
 
 X_RESULT ContentManager::FlushPackage(ContentPackage& package) {

@@ -146,6 +146,29 @@ TEST_CASE_METHOD(ContentFixture, "closing a package closes the files in it and n
     CHECK(bool(kernel->object_table()->LookupObject(file)) == (file != files[0]));
   }
   CHECK(CreateFile("root0:\\file") == 0xFFFFFFFF);
+
+  // The game closes it late, and may write to it before.
+  const u32 next = CreateFile("root1:\\next");
+  CHECK(next != files[0]);
+  CHECK(Run("WriteFile", files[0], NewText("late"), 4, 0, 0) == 0);
+  CHECK(Run("NtClose", files[0]) == 0);
+  CHECK(kernel->object_table()->LookupObject(next));
+}
+
+TEST_CASE_METHOD(ContentFixture, "a save's thumbnail is none of the game's files") {
+  game.Write(saves / "slot/__thumbnail.png", "png!");
+  game.Write(saves / "slot/__thumbnail.png.tmp", "what a crash left");
+  game.Write(saves / "slot/data", "");
+  game.Write(saves / "slot/folder/__thumbnail.png", "the game's own");
+  REQUIRE(Create("save", "slot", kOpenExisting) == 0);
+  filesystem::VirtualFileSystem& files = *kernel->file_system();
+  CHECK(files.ResolvePath("save:\\")->children().size() == 2);
+  CHECK_FALSE(files.ResolvePath("save:\\__Thumbnail.png"));
+  CHECK(files.ResolvePath("save:\\folder\\__thumbnail.png"));
+  CHECK(CreateFile("save:\\__thumbnail.png") == 0xFFFFFFFF);
+  CHECK(files.ResolvePath("save:\\data")->Rename("save:\\__thumbnail.png", true) != 0);
+  CHECK(Close("save") == 0);
+  CHECK(ReadAll(saves / "slot/__thumbnail.png") == "png!");
 }
 
 TEST_CASE_METHOD(ContentFixture, "a package that cannot be mounted does not count as open") {

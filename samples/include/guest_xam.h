@@ -16,7 +16,7 @@
 #define ERROR_DEVICE_NOT_CONNECTED 1167u
 #define ERROR_CANCELLED 1223u
 
-// ERROR_IO_INCOMPLETE while the request is pending. `wait` waits for it if its record has an event.
+// ERROR_IO_INCOMPLETE while the request is pending. `wait` waits for it.
 u32 XamGetOverlappedResult(OVERLAPPED* overlapped, u32* length, u32 wait);
 
 // The title, the user and the locale.

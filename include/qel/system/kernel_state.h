@@ -38,6 +38,7 @@ namespace qel::system {
 class AchievementManager;
 class KernelModule;
 class UserModule;
+class XEvent;
 class XHostThread;
 class XModule;
 class XNotifyListener;
@@ -195,6 +196,9 @@ class KernelState {
                                   Callback pre = {}, Callback post = {});
   void CompleteOverlappedDeferredEx(Completion completion, u32 overlapped, Callback pre = {},
                                     Callback post = {});
+  // An event that is set once the runtime has finished with the record of a deferred call. Null if
+  // it has, or if the call is none of the runtime's.
+  object_ref<XEvent> FindDeferredCall(u32 overlapped);
 
   DPCImpersonationScope BeginDPCImpersonation();
   void EndDPCImpersonation(const DPCImpersonationScope& scope);
@@ -203,6 +207,15 @@ class KernelState {
   bool Restore(stream::ByteStream* stream);
 
  private:
+  struct ModuleLibrary {
+    const UserModule* module;
+    platform::DynamicLibrary library;
+  };
+  struct DeferredCall {
+    u32 overlapped;
+    object_ref<XEvent> is_finished;
+  };
+
   X_KERNEL_GLOBALS* guest_globals() const;
   void InitializeGuestGlobals();
   void InitializeProcess(u32 address, u8 type, u8 a, u8 b, u8 c);
@@ -216,6 +229,8 @@ class KernelState {
   void StartDispatchThread();
   void StopDispatchThread();
   int RunDispatchThread();
+  // The oldest one.
+  void FinishDeferredCall();
 
   std::vector<object_ref<XThread>> GetExecutingGuestThreads();
   void AwaitSaves();
@@ -266,6 +281,7 @@ class KernelState {
   std::condition_variable_any dispatch_wake_;
   std::list<std::function<void()>> dispatch_queue_;
 
+  std::vector<DeferredCall> deferred_calls_;  // in the order of their completion
   std::mutex fiber_names_mutex_;
   std::unordered_map<u32, std::string> fiber_names_;  // guarded by fiber_names_mutex_
 };

@@ -30,11 +30,16 @@ X_RESULT LoadResult(OverlappedPtr overlapped) {
 
 X_RESULT GetResult(OverlappedPtr overlapped, bool may_wait) {
   if (const X_RESULT result = LoadResult(overlapped); result != error::kIoPending) return result;
-  if (!may_wait || overlapped->event == 0) return error::kIoIncomplete;
+  if (!may_wait) return error::kIoIncomplete;
   auto event = LookupObject<XEvent>(overlapped->event);
-  if (!event) return error::kInvalidHandle;
-  const X_STATUS wait = XObject::WaitFor(std::move(event));
-  return status::Failed(wait) ? xboxkrnl::plRtlNtStatusToDosError(wait) : LoadResult(overlapped);
+  if (!event) event = system::kernel_state()->FindDeferredCall(overlapped);
+  if (event) {
+    const X_STATUS wait = XObject::WaitFor(std::move(event));
+    return status::Failed(wait) ? xboxkrnl::plRtlNtStatusToDosError(wait) : LoadResult(overlapped);
+  }
+  // The runtime may have finished with it just now.
+  if (const X_RESULT result = LoadResult(overlapped); result != error::kIoPending) return result;
+  return overlapped->event == 0 ? error::kIoIncomplete : error::kInvalidHandle;
 }
 
 }  // namespace
@@ -77,12 +82,19 @@ QEL_EXPORT(XMsgStartIORequest)
 constexpr auto& XMsgStartIORequestEx_entry = XMsgStartIORequest_entry;
 QEL_EXPORT(XMsgStartIORequestEx)
 
-// Messages complete before their export returns, so there is nothing to cancel. A request that is
-// over may have an auto-reset event that somebody has waited for already.
+// Nothing can be cancelled. The title may free the record afterwards, and what the request writes
+// to, so this returns once the runtime has finished with it. A request that is over may have an
+// auto-reset event that somebody has waited for already.
 X_RESULT XMsgCancelIORequest_entry(OverlappedPtr overlapped, u32 wait) {
-  if (!overlapped || !wait || LoadResult(overlapped) != error::kIoPending) return error::kSuccess;
-  if (auto event = LookupObject<XEvent>(overlapped->event)) {
-    XObject::WaitFor(std::move(event), 0, 0, /*alertable=*/true, nullptr);
+  if (!overlapped || !wait) return error::kSuccess;
+  X_STATUS result = status::kUserApc;
+  while (result == status::kUserApc) {
+    auto event = system::kernel_state()->FindDeferredCall(overlapped);
+    if (!event && LoadResult(overlapped) == error::kIoPending) {
+      event = LookupObject<XEvent>(overlapped->event);
+    }
+    if (!event) break;
+    result = XObject::WaitFor(std::move(event), 0, 0, /*alertable=*/true, nullptr);
   }
   return error::kSuccess;
 }
@@ -96,7 +108,7 @@ X_RESULT XMsgCompleteIORequest_entry(OverlappedPtr overlapped, u32 result, u32 e
 }
 QEL_EXPORT(XMsgCompleteIORequest)
 
-// Only a record with an event can be waited for.
+// A request that only the title completes can be waited for only by its event.
 X_RESULT XamGetOverlappedResult_entry(OverlappedPtr overlapped, MappedPtr<be_u32> length_out,
                                       u32 wait) {
   if (!overlapped) return error::kInvalidParameter;

@@ -14,6 +14,7 @@
 #include <qel/system/xam/app_manager.h>
 #include <qel/system/xam/content_manager.h>
 #include <qel/system/xam/user_profile.h>
+#include <qel/system/xevent.h>
 #include <qel/system/xmemory.h>
 #include <qel/system/xnotifylistener.h>
 #include <qel/system/xthread.h>

@@ -12,6 +12,7 @@
 
 #include <chrono>
 #include <exception>
+#include <ranges>
 #include <utility>
 
 // The part of the kernel state that completes overlapped calls: immediately, or deferred on a
@@ -113,6 +114,7 @@ void KernelState::CompleteOverlappedDeferredEx(Completion completion, u32 overla
     QEL_LOG_DEBUG(log::sys, "Deferred overlapped {:08X}: completing with result {:08X}", overlapped,
                   result);
     CompleteOverlappedEx(overlapped, result, extended_error, length);
+    FinishDeferredCall();
     if (!post) return;
     QEL_LOG_DEBUG(log::sys, "Deferred overlapped {:08X}: running post_callback", overlapped);
     post();
@@ -125,8 +127,29 @@ void KernelState::CompleteOverlappedDeferredEx(Completion completion, u32 overla
   if (const auto event = object_table_.LookupObject<XEvent>(XOverlappedGetEvent(record))) {
     event->Reset();
   }
+  // Its handle lets the termination of the title end the waits for it.
+  const auto is_finished = make_object<XEvent>(this);
+  is_finished->Initialize(true, false);
+  deferred_calls_.push_back({overlapped, is_finished});
   dispatch_queue_.push_back(std::move(complete));
   dispatch_wake_.notify_one();
+}
+
+void KernelState::FinishDeferredCall() {
+  const auto lock = global_critical_region::Acquire();
+  const object_ref<XEvent> is_finished = std::move(deferred_calls_.front().is_finished);
+  deferred_calls_.erase(deferred_calls_.begin());
+  is_finished->Set(0, false);
+  is_finished->ReleaseHandle();
+}
+
+object_ref<XEvent> KernelState::FindDeferredCall(u32 overlapped) {
+  const auto lock = global_critical_region::Acquire();
+  // The title may have used the record again.
+  for (const DeferredCall& call : deferred_calls_ | std::views::reverse) {
+    if (call.overlapped == overlapped) return call.is_finished;
+  }
+  return nullptr;
 }
 
 void KernelState::StartDispatchThread() {

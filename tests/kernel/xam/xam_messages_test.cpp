@@ -33,7 +33,7 @@ TEST_CASE_METHOD(XamFixture, "a message to an unknown app fails as its export pr
   });
 }
 
-TEST_CASE_METHOD(XamFixture, "a pending request without an event cannot be waited for") {
+TEST_CASE_METHOD(XamFixture, "a request that only the title completes needs an event to wait for") {
   const auto request = New<system::XAM_OVERLAPPED>({.result = 997, .length = 5});
   const auto length = New<be_u32>();
   CHECK(Run("XamGetOverlappedResult", request, length, 1) == 996);
@@ -73,6 +73,26 @@ TEST_CASE_METHOD(XamFixture, "a request is waited for although its event is stil
     CHECK(Await(request) == expected);
     CHECK(Await(request) == expected);
   }
+}
+
+TEST_CASE_METHOD(XamFixture, "the runtime's requests can be waited for without an event") {
+  const auto request = New<system::XAM_OVERLAPPED>();
+  const auto create = [&] {
+    return Run("XamContentCreate", 0, NewText("save"), New(Package("slot")), 4, 0, 0, request);
+  };
+  CHECK(create() == 997);
+  CHECK(Await(request) == 0);
+  CHECK(request->length == 1);
+
+  // Cancelling waits too, also if the thread has an APC meanwhile.
+  REQUIRE(dispatcher.SetFunction(kCode, [](PPCContext&, u8*) {}));
+  OnThread([&] {
+    CHECK(Call("XamContentCreate", 0, NewText("save"), New(Package("slot")), 4, 0, 0, request) ==
+          997);
+    XThread::GetCurrentThread()->EnqueueApc(kCode, 0, 0, 0);
+    CHECK(Call("XMsgCancelIORequest", request, 1) == 0);
+    CHECK(request->result == 183);
+  });
 }
 
 TEST_CASE_METHOD(XamFixture, "no message fails on address 0, as its record or inside it") {

@@ -3,8 +3,11 @@
 #include <qel/filesystem/vfs.h>
 #include <qel/system/xfile.h>
 
+#include <algorithm>
+#include <atomic>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "kernel/export_fixture.h"
 
@@ -127,6 +130,32 @@ TEST_CASE_METHOD(Fixture, "a file is created, written, read, resized and queried
     CHECK(Call("NtQueryFullAttributesFile", Name("save:\\none"), attributes) ==
           status::kNoSuchFile);
   });
+}
+
+TEST_CASE_METHOD(Fixture, "threads that append to one file keep what the others have written") {
+  constexpr u32 kThreads = 4, kCount = 500, kSize = 8;
+  std::vector<system::object_ref<system::XHostThread>> threads;
+  std::atomic<u32> failures = 0;
+  for (u32 i = 0; i < kThreads; ++i) {
+    threads.push_back(system::make_object<system::XHostThread>(kernel, 0, 0, [&, i] {
+      const auto file = New<be_u32>();
+      const auto text = NewText(std::string(kSize, char('a' + i)));
+      failures += Call("NtCreateFile", file, kWrite, Name("save:\\log"), New<X_IO_STATUS_BLOCK>(),
+                       0, 0, 0, kOpenIf, 0) != 0;
+      const auto end = New<be_u64>(kAtEnd);
+      for (u32 n = 0; n < kCount; ++n) {
+        failures += Call("NtWriteFile", *file, 0, 0, 0, 0, text, kSize, end) != 0;
+      }
+      return 0;
+    }));
+    REQUIRE(threads.back()->Create() == 0);
+  }
+  for (const auto& thread : threads) thread->Wait();
+  CHECK(failures == 0);
+  const std::string log = test::ReadAll(disk.path() / "log");
+  for (u32 i = 0; i < kThreads; ++i) {
+    CHECK(std::ranges::count(log, char('a' + i)) == kCount * kSize);
+  }
 }
 
 TEST_CASE_METHOD(Fixture, "opening tells what is wrong") {

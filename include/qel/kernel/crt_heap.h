@@ -43,8 +43,9 @@ class QelHeap {
   void Free(u32 guest_address);
   // The requested size, or 0xFFFFFFFF when there is no such block.
   u32 Size(u32 guest_address);
-  // Gives 0, and leaves the block as it was, when there is no room. `zero` clears what was added.
-  u32 Realloc(u32 guest_address, u32 size, bool zero);
+  // Returns 0, and leaves the block as it was, when there is no room. `zero` clears what was added.
+  // With `in_place` there must be room where the block is.
+  u32 Realloc(u32 guest_address, u32 size, bool zero, bool in_place = false);
 
   bool InHeap(u32 guest_address) const;
   HeapDiagnostics GetDiagnostics();
@@ -96,7 +97,7 @@ class QelHeap {
   // These require the heap's lock, which is taken before that of a cache.
   [[nodiscard]] u32 AllocLocked(u32 size);
   [[nodiscard]] void* AllocFromSegmentsLocked(std::size_t amount);
-  u32 ReallocLocked(u32 guest_address, u32 size, u32* old_size);
+  u32 ReallocLocked(u32 guest_address, u32 size, bool in_place, u32* old_size);
   void FreeLocked(BlockHeader* header);
   bool EmptyCachesLocked();
   [[nodiscard]] bool AllocateSegmentLocked(u64 size);

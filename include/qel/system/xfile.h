@@ -43,8 +43,9 @@ static_assert(sizeof(X_FILE_DIRECTORY_INFORMATION) == 64);
 class XFile : public XObject {
  public:
   static constexpr Type kObjectType = Type::kFile;
-  // As an offset: the current position.
-  static constexpr u64 kCurrentPosition = 0xFFFFFFFFFFFFFFFF;
+  // As offsets, with the guest's values: the current position, and the end of the file.
+  static constexpr u64 kCurrentPosition = 0xFFFFFFFFFFFFFFFE;
+  static constexpr u64 kEndOfFile = 0xFFFFFFFFFFFFFFFF;
 
   // Takes ownership of the file. Use Create wherever another thread may be closing a content
   // package.
@@ -95,6 +96,7 @@ class XFile : public XObject {
   };
 
   // These require the lock.
+  u64 ToPosition(u64 offset) const;
   const filesystem::Entry* NextMatchLocked(std::string* name_out);
   X_STATUS ReadToGuest(u32 guest_buffer, u32 length, u64 offset, u64* bytes_read);
   X_STATUS FinishTransfer(X_STATUS result, u64 offset, u64 count, u32* count_out, u32 apc_context,

@@ -6,6 +6,7 @@
 #include <qel/string/utf8.h>
 #include <qel/system/kernel_state.h>
 #include <qel/system/xfile.h>
+#include <qel/system/xthread.h>
 #include <qel/thread/mutex.h>
 
 #include <algorithm>
@@ -79,6 +80,8 @@ using GuestPath = MappedPtr<const char>;
 
 filesystem::VirtualFileSystem& FileSystem() { return *system::kernel_state()->file_system(); }
 
+// The caller holds the global critical region as long as it uses the entry: another thread may be
+// closing the save package that owns it.
 Entry* Resolve(GuestPath path) { return path ? FileSystem().ResolvePath(path.value()) : nullptr; }
 
 X_STATUS OpenFile(std::string_view path, FileDisposition disposition, u32 access, FilePtr* file_out,
@@ -151,12 +154,22 @@ bool RunTransfer(std::string_view name, u32 handle, MappedPtr<be_u32> byte_count
   return !status::Failed(result);
 }
 
+// A read that fails because of the disk has the same status, but there is more to read.
+bool IsAtEnd(XFile& file, u64 offset) {
+  return (offset == XFile::kCurrentPosition ? file.position() : offset) >= file.entry()->size();
+}
+
 bool ReadFile_entry(u32 handle, u32 buffer, u32 length, MappedPtr<be_u32> bytes_read,
                     MappedPtr<X_OVERLAPPED> overlapped) {
-  return RunTransfer("ReadFile", handle, bytes_read, overlapped,
-                     [&](XFile& file, u64 offset, u32* byte_count) {
-                       return file.Read(buffer, length, offset, byte_count, overlapped);
-                     });
+  const auto read = [&](XFile& file, u64 offset, u32* byte_count) {
+    const X_STATUS result = file.Read(buffer, length, offset, byte_count, overlapped);
+    if (result != status::kEndOfFile || !IsAtEnd(file, offset)) return result;
+    // Nothing was read, which is a success unless the caller uses an overlapped record.
+    if (!overlapped) return status::kSuccess;
+    system::XThread::SetLastError(error::kEndOfFile);
+    return result;
+  };
+  return RunTransfer("ReadFile", handle, bytes_read, overlapped, read);
 }
 
 bool WriteFile_entry(u32 handle, u32 buffer, u32 length, MappedPtr<be_u32> bytes_written,
@@ -188,9 +201,8 @@ u32 SetFilePointer_entry(u32 handle, i32 distance_low, MappedPtr<be_u32> distanc
   return static_cast<u32>(*position);
 }
 
-bool SetFilePointerEx_entry(u32 handle, u32 distance_high, u32 distance_low,
-                            MappedPtr<be_u64> new_position, u32 method) {
-  const auto position = MovePosition(handle, u64{distance_high} << 32 | distance_low, method);
+bool SetFilePointerEx_entry(u32 handle, u64 distance, MappedPtr<be_u64> new_position, u32 method) {
+  const auto position = MovePosition(handle, distance, method);
   if (position && new_position) *new_position = *position;
   return position.has_value();
 }
@@ -292,6 +304,7 @@ bool CreateDirectoryA_entry(GuestPath path, u32 security_attributes) {
 }
 
 bool MoveFileA_entry(GuestPath existing_path, GuestPath new_path) {
+  const auto lock = thread::global_critical_region::Acquire();
   Entry* const entry = Resolve(existing_path);
   if (!entry) {
     QEL_LOG_DEBUG(log::krnl, "qelcrt_MoveFileA: source not found '{}'", existing_path.value());
@@ -317,6 +330,7 @@ bool MoveFileA_entry(GuestPath existing_path, GuestPath new_path) {
 bool SetFileAttributesA_entry(GuestPath path, u32 attributes) { return true; }
 
 u32 GetFileAttributesA_entry(GuestPath path) {
+  const auto lock = thread::global_critical_region::Acquire();
   const Entry* const entry = Resolve(path);
   if (!entry) {
     QEL_LOG_DEBUG(log::krnl, "qelcrt_GetFileAttributesA: not found '{}'", path.value());
@@ -329,6 +343,7 @@ u32 GetFileAttributesA_entry(GuestPath path) {
 
 bool GetFileAttributesExA_entry(GuestPath path, u32 information_level,
                                 MappedPtr<X_WIN32_FILE_ATTRIBUTE_DATA> data) {
+  const auto lock = thread::global_critical_region::Acquire();
   const Entry* const entry = Resolve(path);
   if (!entry || !data) {
     QEL_LOG_DEBUG(log::krnl, "qelcrt_GetFileAttributesExA: not found '{}'", path.value());
@@ -392,6 +407,7 @@ u32 GetFileType_entry(u32 handle) {
 
 bool GetDiskFreeSpaceExA_entry(GuestPath path, MappedPtr<be_u64> free_to_caller,
                                MappedPtr<be_u64> total, MappedPtr<be_u64> free) {
+  const auto lock = thread::global_critical_region::Acquire();
   const Entry* const entry = Resolve(path);
   if (!entry) {
     QEL_LOG_DEBUG(log::krnl, "qelcrt_GetDiskFreeSpaceExA: path not found '{}'", path.value());

@@ -221,13 +221,13 @@ u32 QelHeap::Size(u32 guest_address) {
   return header ? static_cast<u32>(header->size) : kNoBlock;
 }
 
-u32 QelHeap::Realloc(u32 guest_address, u32 size, bool zero) {
+u32 QelHeap::Realloc(u32 guest_address, u32 size, bool zero, bool in_place) {
   size = std::max(size, 1u);
   u32 old_size = 0;
   u32 result = guest_address == 0 ? AllocCached(size) : 0;
   if (!result) {
     const Lock lock(lock_state_);
-    result = ReallocLocked(guest_address, size, &old_size);
+    result = ReallocLocked(guest_address, size, in_place, &old_size);
   }
   // The new bytes are the caller's already, so others need not wait for this.
   if (zero && result && size > old_size) {
@@ -236,10 +236,11 @@ u32 QelHeap::Realloc(u32 guest_address, u32 size, bool zero) {
   return result;
 }
 
-u32 QelHeap::ReallocLocked(u32 guest_address, u32 size, u32* old_size) {
+u32 QelHeap::ReallocLocked(u32 guest_address, u32 size, bool in_place, u32* old_size) {
   if (guest_address == 0) return AllocLocked(size);
   BlockHeader* const header = FindBlock(guest_address);
   if (!header) {
+    if (in_place) return 0;
     QEL_LOG_WARN(log::krnl, "qelcrt_RtlReAllocateHeap: OOB ptr 0x{:08X}, treating as new alloc({})",
                  guest_address, size);
     return AllocLocked(size);
@@ -247,11 +248,12 @@ u32 QelHeap::ReallocLocked(u32 guest_address, u32 size, u32* old_size) {
   *old_size = static_cast<u32>(header->size);
   const std::size_t amount = sizeof(BlockHeader) + size;
   O1HeapInstance* const instance = FindSegmentByGuest(guest_address)->instance;
-  if (void* const block = o1heapReallocate(instance, header, amount)) {
+  if (void* const block = o1heapReallocate(instance, header, amount, !in_place)) {
     auto* const resized = static_cast<BlockHeader*>(block);
     resized->size = size;
     return HostToGuest(resized->data());
   }
+  if (in_place) return 0;
   const u32 moved = AllocLocked(size);
   if (!moved) {
     QEL_LOG_WARN(log::krnl, "qelcrt_RtlReAllocateHeap: o1heapReallocate({}) failed", size);
@@ -318,10 +320,11 @@ QelHeap& GetHeap() { return g_heap; }
 
 bool InitHeap(u32 size_mb, memory::Memory* memory) { return g_heap.Init(size_mb << 20, memory); }
 
-// All heap handles of the game refer to this heap, and only one of the flags has an effect.
+// All heap handles of the game refer to this heap, and only two of the flags have an effect.
 namespace {
 
 constexpr u32 kZeroMemory = 0x8;
+constexpr u32 kReallocInPlaceOnly = 0x10;
 
 u32 RtlAllocateHeap_entry(u32 heap, u32 flags, u32 size) {
   return g_heap.Alloc(size, flags & kZeroMemory);
@@ -335,7 +338,7 @@ u32 RtlFreeHeap_entry(u32 heap, u32 flags, u32 address) {
 u32 RtlSizeHeap_entry(u32 heap, u32 flags, u32 address) { return g_heap.Size(address); }
 
 u32 RtlReAllocateHeap_entry(u32 heap, u32 flags, u32 address, u32 size) {
-  return g_heap.Realloc(address, size, flags & kZeroMemory);
+  return g_heap.Realloc(address, size, flags & kZeroMemory, flags & kReallocInPlaceOnly);
 }
 
 }  // namespace

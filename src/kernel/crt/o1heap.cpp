@@ -178,7 +178,7 @@ void o1heapRelease(O1HeapInstance* instance, void* pointer) {
   InsertIntoBin(instance, fragment, size);
 }
 
-void* o1heapReallocate(O1HeapInstance* instance, void* pointer, std::size_t amount) {
+void* o1heapReallocate(O1HeapInstance* instance, void* pointer, std::size_t amount, bool may_move) {
   if (!pointer) return o1heapAllocate(instance, amount);
   if (amount == 0) {
     o1heapRelease(instance, pointer);
@@ -199,6 +199,7 @@ void* o1heapReallocate(O1HeapInstance* instance, void* pointer, std::size_t amou
   Fragment* start = fragment;
   std::size_t room = old_size + next_size;
   if (room < new_size) {
+    if (!may_move) return nullptr;
     Fragment* const previous = Previous(fragment);
     const std::size_t previous_size = IsFree(previous) ? SizeOf(instance, previous) : 0;
     room += previous_size;

@@ -37,8 +37,9 @@ std::size_t o1heapFragmentSizeFor(std::size_t amount);
 // Blocks are aligned to 16 bytes. Returns null when no memory is left, or for an empty request.
 void* o1heapAllocate(O1HeapInstance* instance, std::size_t amount);
 void o1heapRelease(O1HeapInstance* instance, void* pointer);
-// The block may move, in either direction. A failure leaves it unchanged.
-void* o1heapReallocate(O1HeapInstance* instance, void* pointer, std::size_t amount);
+// The block may move, in either direction, if `may_move`. A failure leaves it unchanged.
+void* o1heapReallocate(O1HeapInstance* instance, void* pointer, std::size_t amount,
+                       bool may_move = true);
 
 // Both may be called for a caller's own block while other threads use the instance.
 

@@ -68,8 +68,9 @@ u32 lstrcpyA_entry(MappedPtr<char> dest, Text source) {
 
 u32 lstrcpynA_entry(MappedPtr<char> dest, Text source, i32 size) {
   if (!dest || size <= 0) return dest;
-  std::strncpy(dest.host_address(), source, size - 1);
-  dest.host_address()[size - 1] = 0;
+  const std::size_t length = strnlen(source, size - 1);
+  std::memmove(dest.host_address(), source, length);
+  dest.host_address()[length] = 0;
   return dest;
 }
 

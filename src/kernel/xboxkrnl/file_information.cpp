@@ -5,6 +5,7 @@
 #include <qel/string/utf8.h>
 #include <qel/system/xfile.h>
 #include <qel/system/xiocompletion.h>
+#include <qel/thread/mutex.h>
 
 #include <algorithm>
 #include <string>
@@ -293,6 +294,8 @@ X_STATUS NtQueryFullAttributesFile_entry(MappedPtr<X_OBJECT_ATTRIBUTES> attribut
                                          MappedPtr<X_FILE_NETWORK_OPEN_INFORMATION> out) {
   const auto root = LookupObject<XFile>(attributes->root_directory);
   const std::string_view path = ObjectName(attributes.host_address());
+  // As long as the entry is used: another thread may be closing the save package that owns it.
+  const auto lock = thread::global_critical_region::Acquire();
   Entry* const entry = root ? root->entry()->ResolvePath(path)
                             : system::kernel_state()->file_system()->ResolvePath(path);
   if (!entry || !entry->update()) return status::kNoSuchFile;

@@ -94,15 +94,8 @@ X_STATUS RunTransfer(u32 file_handle, const Completion& completion, Transfer tra
   return result;
 }
 
-// The start offset of a transfer. Two values have a special meaning: the file's position, and its
-// end.
-u64 ToOffset(const XFile& file, MappedPtr<be_u64> offset) {
-  constexpr u64 kPosition = 0xFFFFFFFFFFFFFFFE;
-  constexpr u64 kEnd = 0xFFFFFFFFFFFFFFFF;
-  const u64 value = offset ? u64{*offset} : kPosition;
-  if (value == kEnd) return file.entry()->size();
-  return value == kPosition ? XFile::kCurrentPosition : value;
-}
+// The start offset of a transfer.
+u64 ToOffset(MappedPtr<be_u64> offset) { return offset ? u64{*offset} : XFile::kCurrentPosition; }
 
 }  // namespace
 
@@ -149,8 +142,7 @@ X_STATUS NtReadFile_entry(u32 file_handle, u32 event_handle, u32 apc_routine, u3
                           MappedPtr<be_u64> offset) {
   return RunTransfer(file_handle, {event_handle, apc_routine, apc_context, io_status},
                      [&](XFile& file, u32* byte_count) {
-                       return file.Read(buffer, length, ToOffset(file, offset), byte_count,
-                                        apc_context);
+                       return file.Read(buffer, length, ToOffset(offset), byte_count, apc_context);
                      });
 }
 QEL_EXPORT(NtReadFile)
@@ -160,8 +152,7 @@ X_STATUS NtWriteFile_entry(u32 file_handle, u32 event_handle, u32 apc_routine, u
                            MappedPtr<be_u64> offset) {
   return RunTransfer(file_handle, {event_handle, apc_routine, apc_context, io_status},
                      [&](XFile& file, u32* byte_count) {
-                       return file.Write(buffer, length, ToOffset(file, offset), byte_count,
-                                         apc_context);
+                       return file.Write(buffer, length, ToOffset(offset), byte_count, apc_context);
                      });
 }
 QEL_EXPORT(NtWriteFile)

@@ -23,6 +23,10 @@
 namespace qel::system {
 namespace {
 
+// Held from looking at a file's size until the data is behind it: others may append to the same
+// file through handles of their own. Taken after a file's mutex.
+std::mutex append_mutex;
+
 // The heap that holds the whole buffer, or null.
 const memory::BaseHeap* FindHeap(const memory::Memory& memory, u32 address, u32 length) {
   const u64 last = u64{address} + std::max(length, 1u) - 1;
@@ -71,10 +75,15 @@ void XFile::set_position(u64 position) {
   position_ = position;
 }
 
+u64 XFile::ToPosition(u64 offset) const {
+  if (offset == kEndOfFile) return entry()->size();
+  return offset == kCurrentPosition ? position_ : offset;
+}
+
 X_STATUS XFile::Read(u32 guest_buffer, u32 length, u64 offset, u32* bytes_read, u32 apc_context,
                      bool notify) {
   std::lock_guard lock(mutex_);
-  if (offset == kCurrentPosition) offset = position_;
+  offset = ToPosition(offset);
   u64 count = 0;
   const X_STATUS result = ReadToGuest(guest_buffer, length, offset, &count);
   return FinishTransfer(result, offset, count, bytes_read, apc_context, notify);
@@ -111,10 +120,12 @@ X_STATUS XFile::ReadToGuest(u32 guest_buffer, u32 length, u64 offset, u64* bytes
 X_STATUS XFile::Write(u32 guest_buffer, u32 length, u64 offset, u32* bytes_written,
                       u32 apc_context) {
   std::lock_guard lock(mutex_);
-  if (offset == kCurrentPosition) offset = position_;
   u64 count = 0;
   X_STATUS result = status::kAccessViolation;
   if (FindHeap(*memory(), guest_buffer, length)) {
+    std::unique_lock append_lock(append_mutex, std::defer_lock);
+    if (offset == kEndOfFile) append_lock.lock();
+    offset = ToPosition(offset);
     const std::span<const u8> data(memory()->TranslateVirtual(guest_buffer), length);
     result = file_->WriteSync(data, offset, &count);
   }

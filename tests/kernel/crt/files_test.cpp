@@ -83,8 +83,7 @@ struct Fixture : test::CrtFixture {
   }
   std::string Read(u32 file, u32 size) {
     const auto buffer = NewText(std::string(size, '.'));
-    const bool success = Call("ReadFile", file, buffer, size, count, 0);
-    CHECK(success == (*count > 0));
+    CHECK(Call("ReadFile", file, buffer, size, count, 0) == 1);
     return {buffer.host_address(), *count};
   }
   std::string OnDisk(const char* name) { return test::ReadAll(disk.path() / name); }
@@ -172,9 +171,10 @@ TEST_CASE_METHOD(Fixture, "positions have 64 bits, in each of the forms that the
     const auto position = New<be_u64>(0u);
     CHECK(Crt("GetFileSizeEx", file, position) == 1);
     CHECK(*position == 0x100000008);
-    CHECK(Crt("SetFilePointerEx", file, 0, 5, position, kBegin) == 1);
+    CHECK(Crt("SetFilePointerEx", file, u64{5} << 32, position, kBegin) == 1);
+    CHECK(Crt("SetFilePointerEx", file, 5 - (i64{5} << 32), position, kCurrent) == 1);
     CHECK(std::string(position.as<char*>(), 8) == std::string("\0\0\0\0\0\0\0\5", 8));
-    CHECK(Crt("SetFilePointerEx", file, 0, 0, 0, 3) == 0);
+    CHECK(Crt("SetFilePointerEx", file, 0, 0, 3) == 0);
 
     // A transfer with an offset, and an event for its completion.
     const auto event = New<be_u32>();
@@ -187,6 +187,22 @@ TEST_CASE_METHOD(Fixture, "positions have 64 bits, in each of the forms that the
     CHECK(overlapped.host_address()[0] == 0);
     CHECK(overlapped.host_address()[1] == 3);
     CHECK(Call("NtWaitForSingleObjectEx", *event, 1, 0, New<be_u64>(0u)) == 0);
+
+    // The end of the file is an error only for such a transfer, as on the console.
+    overlapped.host_address()[2] = 8u;
+    CHECK(Crt("ReadFile", file, buffer, 4, 0, overlapped) == 0);
+    CHECK(system::XThread::GetLastError() == error::kEndOfFile);
+  });
+}
+
+TEST_CASE_METHOD(Fixture, "a read that the disk fails is no end of the file") {
+  Mount<BrokenDevice>();
+  OnThread([&] {
+    const u32 file = Open("\\Device\\Broken\\file", kOpenExisting);
+    const auto buffer = NewText(std::string(100, '.'));
+    CHECK(Crt("ReadFile", file, buffer, 100, count, 0) == 1);
+    CHECK(*count == 50);
+    CHECK(Crt("ReadFile", file, buffer, 50, count, 0) == 0);
   });
 }
 

@@ -78,6 +78,22 @@ TEST_CASE_METHOD(Fixture, "a resized block keeps its content") {
   });
 }
 
+TEST_CASE_METHOD(Fixture, "a block that must stay in place grows there or not at all") {
+  constexpr u32 kInPlace = 0x10;
+  OnThread([&] {
+    REQUIRE(kernel::crt::InitHeap(1, &memory));
+    const u32 block = Allocate(40);
+    std::ranges::fill(Bytes(block, 40), 0xAA);
+    const u32 neighbour = Allocate(40);
+    CHECK(Reallocate(block, 10'000, kInPlace) == 0);
+    CHECK((Size(block) == 40 && IsFilled(block, 40, 0xAA)));
+    CHECK(Reallocate(neighbour, 10'000, kInPlace) == neighbour);
+    CHECK(Reallocate(neighbour, 50 * kMegabyte, kInPlace) == 0);
+    CHECK(Reallocate(block, 20, kInPlace) == block);
+    CHECK(Reallocate(block + 4, 20, kInPlace) == 0);
+  });
+}
+
 TEST_CASE_METHOD(Fixture, "addresses that are no block of the heap do no harm") {
   OnThread([&] {
     REQUIRE(kernel::crt::InitHeap(1, &memory));

@@ -84,6 +84,7 @@ TEST_CASE_METHOD(Fixture, "narrow text is copied within the limits that each rou
     CHECK(copy("strncpy", "abc", 2, kBuffer) == "ab......");
     CHECK(copy("lstrcpyA", "abc", 0, kBuffer) == "abc\0...."s);
     CHECK(copy("lstrcpynA", "abc", 3, kBuffer) == "ab\0....."s);
+    CHECK(copy("lstrcpynA", "abc", 7, kBuffer) == "abc\0...."s);
     CHECK(copy("lstrcpynA", "abc", 1, kBuffer) == "\0......."s);
     CHECK(copy("lstrcpynA", "abc", 0, kBuffer) == "........");
     CHECK(copy("strcpy_s", "abcd", 5, 0) == "abcd\0..."s);

@@ -29,6 +29,7 @@ TEST_CASE_METHOD(Fixture, "a library is found, asked and unloaded as often as it
   const auto name = NewText("game:\\library.xex");
   OnThread([&] {
     CHECK(Call("XexLoadImage", NewText("game:\\none.xex"), 0, 0, module) == status::kDllNotFound);
+    CHECK(Call("XexUnloadImage", *module) == status::kInvalidHandle);
     CHECK(Call("XexGetModuleHandle", name, out) == status::kDllNotFound);
     REQUIRE(Call("XexLoadImage", name, 0, 0, module) == 0);
     REQUIRE(Call("XexLoadImage", name, 0, 0, out) == 0);

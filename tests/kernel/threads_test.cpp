@@ -1,7 +1,9 @@
 #include <qel/system/guest_records.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
+#include <span>
 #include <vector>
 
 #include "death.h"
@@ -349,6 +351,17 @@ TEST_CASE_METHOD(Fixture, "a reference keeps an object behind a closed handle") 
     CHECK(Wait(*opened, kNow) == status::kInvalidHandle);
     CHECK(Wait(*handle, kNow) == 0);
   });
+}
+
+TEST_CASE_METHOD(Fixture, "what stands for a session is no object") {
+  const auto record = NewArray<be_u32>(8);  // looks like an event, as all zeros do
+  OnThread([&] {
+    Call("ObReferenceObject", record + 1);
+    Call("ObDereferenceObject", record + 1);
+    CHECK(Call("ObOpenObjectByPointer", record + 1, handle) == status::kInvalidParameter);
+  });
+  CHECK(
+      std::ranges::all_of(std::span(record.host_address(), 8), [](u32 word) { return word == 0; }));
 }
 
 }  // namespace

@@ -78,10 +78,11 @@ class XStaticAchievementEnumerator : public system::XEnumerator {
   };
 
   XStaticAchievementEnumerator(system::KernelState* kernel_state, u64 items_per_enumerate,
-                               u32 flags)
+                               u32 flags, u32 starting_index)
       : XEnumerator(kernel_state, items_per_enumerate,
                     sizeof(X_ACHIEVEMENT_DETAILS) + (flags & kWantAnyText ? kTextBytesPerItem : 0)),
-        flags_(flags) {}
+        flags_(flags),
+        next_item_(starting_index) {}
 
   void AppendItem(AchievementDetails item) { items_.push_back(std::move(item)); }
 
@@ -114,15 +115,15 @@ class XStaticAchievementEnumerator : public system::XEnumerator {
  private:
   std::span<const AchievementDetails> TakeBatch() {
     const std::lock_guard lock(mutex_);
-    const std::size_t count = std::min(items_per_enumerate(), items_.size() - next_item_);
-    next_item_ += count;
-    return std::span(items_).subspan(next_item_ - count, count);
+    const std::size_t begin = std::min(next_item_, items_.size());
+    next_item_ = std::min(begin + items_per_enumerate(), items_.size());
+    return std::span(items_).subspan(begin, next_item_ - begin);
   }
 
   const u32 flags_;
   std::vector<AchievementDetails> items_;
   std::mutex mutex_;
-  std::size_t next_item_ = 0;  // guarded by mutex_
+  std::size_t next_item_;  // guarded by mutex_
 };
 
 }  // namespace
@@ -135,7 +136,8 @@ X_RESULT XamUserCreateAchievementEnumerator_entry(u32 title_id, u32 user_index, 
     return error::kInvalidParameter;
   }
   system::KernelState* const kernel = system::kernel_state();
-  const auto enumerator = system::make_object<XStaticAchievementEnumerator>(kernel, count, flags);
+  const auto enumerator =
+      system::make_object<XStaticAchievementEnumerator>(kernel, count, flags, starting_index);
   *buffer_size_out = static_cast<u32>(count * enumerator->item_size());
   const X_STATUS result = enumerator->Initialize(user_index, apps::kXgiAppId, 0xB000A, 0xB000B, 0);
   if (status::Failed(result)) {

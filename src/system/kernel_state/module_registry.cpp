@@ -102,9 +102,9 @@ object_ref<XModule> KernelState::GetModule(std::string_view name, bool user_only
     if (object_ref<KernelModule> module = GetKernelModule(name)) return module;
   }
   const bool is_path = name.find_first_of(":\\/") != name.npos;
+  const auto lock = global_critical_region::Acquire();
   const filesystem::Entry* entry = is_path ? file_system_->ResolvePath(name) : nullptr;
   const std::string path(entry ? entry->absolute_path() : name);
-  const auto lock = global_critical_region::Acquire();
   if (executable_module_ && executable_module_->Matches(path)) return executable_module_;
   const auto found = std::ranges::find_if(
       user_modules_, [&](const object_ref<UserModule>& module) { return module->Matches(path); });
@@ -155,9 +155,9 @@ void KernelState::RegisterRecompiledModule(const char* pe_name, const char* gues
 // that path whatever device or link `guest_path` names.
 std::optional<KernelState::RecompiledModuleInfo> KernelState::FindRecompiledModule(
     std::string_view guest_path) const {
+  const auto lock = global_critical_region::Acquire();
   const filesystem::Entry* entry = file_system_->ResolvePath(guest_path);
   const std::string path = NormalizeGuestPath(entry ? entry->path() : guest_path);
-  const auto lock = global_critical_region::Acquire();
   const auto found =
       std::ranges::find(recompiled_modules_, path, &RecompiledModuleInfo::guest_path);
   if (found == recompiled_modules_.end()) return std::nullopt;
@@ -171,6 +171,7 @@ std::string KernelState::ResolveModulePath(std::string_view path) const {
     const std::string folder = string::utf8_find_base_path(executable_module_->path(), '\\');
     full_path = string::utf8_join_paths(folder, path, '\\');
   }
+  const auto lock = global_critical_region::Acquire();
   const filesystem::Entry* entry = file_system_->ResolvePath(full_path);
   return entry ? entry->absolute_path() : full_path;
 }

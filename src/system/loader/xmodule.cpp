@@ -33,6 +33,7 @@ bool XModule::Matches(std::string_view name) const {
 }
 
 object_ref<XModule> XModule::GetFromHModule(KernelState* kernel_state, u32 hmodule) {
+  if (hmodule == 0) return nullptr;
   const auto* record = kernel_state->memory()->TranslateVirtual<X_LDR_DATA_TABLE_ENTRY*>(hmodule);
   return kernel_state->object_table()->LookupObject<XModule>(record->handle);
 }

@@ -197,6 +197,8 @@ void XObject::WriteSignalState() {
 }
 
 object_ref<XObject> XObject::GetNativeObject(KernelState* kernel_state, void* record) {
+  // Titles also pass on the value that stands for a session, which is no address of theirs.
+  if (reinterpret_cast<std::uintptr_t>(record) % 2 != 0) return nullptr;
   util::ObjectTable& table = *kernel_state->object_table();
   volatile i32* const tie = TieOf(record);
   while (true) {

@@ -164,7 +164,7 @@ TEST_CASE_METHOD(XamFixture, "the first user is signed in and unrestricted") {
   const u32 listener = Run("XamNotifyCreateListenerInternal", 1, 0, 10);
   Drain(listener);
   CHECK(Run("XamShowSigninUI", 1, 0) == 0);
-  CHECK(Drain(listener) == Notifications{{10, 1}, {9, 0}});
+  CHECK(Drain(listener) == Notifications{{9, 1}, {10, 1}, {9, 0}});
 }
 
 TEST_CASE_METHOD(XamFixture, "achievements are listed in batches, with their texts behind") {
@@ -203,6 +203,13 @@ TEST_CASE_METHOD(XamFixture, "achievements are listed in batches, with their tex
   CHECK(words[1] == 0);
   CHECK(words[2] == buffer.guest_address() + 2 * 36);
   CHECK(Run("XamEnumerate", *handle, 0, buffer, 1000, count, 0) == 18);
+
+  for (const auto& [starting_index, result] : {std::pair(2, 0), {3, 18}, {-1, 18}}) {
+    CAPTURE(starting_index);
+    Run("XamUserCreateAchievementEnumerator", 0, 0, 0, 0, u32(starting_index), 4, size, handle);
+    CHECK(Run("XamEnumerate", *handle, 0, buffer, 1000, count, 0) == u32(result));
+    CHECK((*count == (result == 0) && words[0] == 3));
+  }
 }
 
 }  // namespace

@@ -29,7 +29,12 @@ class OrrunApp : public qel::QelApp {
 
  protected:
   void OnPostInitLogging() override {
-    SetUnlessChosen("gpu_plugin", "xenos");
+    // Saved settings don't count: with a plug-in that draws nothing, the overlay that could change
+    // them back would not show either.
+    const qel::cvar::Source source = qel::cvar::GetFlagSource("gpu_plugin");
+    if (source != qel::cvar::Source::Environment && source != qel::cvar::Source::CommandLine) {
+      qel::cvar::SetFlagByName("gpu_plugin", "xenos");
+    }
     SetUnlessChosen("mnk_mode", "true");
   }
 

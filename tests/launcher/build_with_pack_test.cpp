@@ -1,8 +1,12 @@
 #include "build_with_pack.h"
 
 #include <catch2/catch_test_macros.hpp>
+#include <csignal>
 
+#include "extract_task.h"
 #include "fixtures.h"
+#include "task_lock.h"
+#include "wait_until.h"
 
 namespace orrun::test {
 namespace {
@@ -56,6 +60,51 @@ TEST_CASE_METHOD(Build, "the CMake cache is kept only after a successful configu
   CHECK(reporter.steps == Lines{"msvc skipped: ", "configure running: Preparing the build...",
                                 "configure failed: cmake failed. Open the log for details.",
                                 "compile skipped: "});
+}
+
+TEST_CASE_METHOD(Build, "everything is built anew after a build that was not yet on the disk") {
+  AddPack("", "", "cat $build/launcher-boot.txt >note; touch $build/orrun; exit $(cat exit_code)");
+  const std::string build_folder = kBuildFolder;
+  const auto is_kept_after = [&](const std::string& note, const std::string& exit_code) {
+    Write("repo/port/exit_code", exit_code);
+    Write("repo/port/generated/default/orrun_recomp.0.cpp", "cut o");
+    Write(build_folder + ".ninja_log", "");
+    if (!note.empty()) Write(build_folder + "launcher-boot.txt", note);
+    CHECK(Run() == (exit_code == "0"));
+    CHECK_FALSE(fs::exists(build / "launcher-boot.txt"));
+    const bool is_kept = fs::exists(repo / "port/generated/default/orrun_recomp.0.cpp");
+    CHECK(fs::exists(build / ".ninja_log") == is_kept);
+    return is_kept;
+  };
+  CHECK(is_kept_after("", "0"));
+  const std::string this_boot = ReadAll(repo / "port/note");
+  CHECK(this_boot.size() == 36);
+  CHECK(is_kept_after(this_boot, "1"));
+  CHECK_FALSE(is_kept_after("another boot", "1"));
+  CHECK_FALSE(is_kept_after(std::string(36, '\0'), "0"));
+}
+
+TEST_CASE_METHOD(Build, "an update that arrives during the build is not in it") {
+  AddGameFiles();
+  AddPack("", "", "touch $build/orrun; echo update >>assets/default.xexp");
+  REQUIRE(Run());
+  CHECK_FALSE(is_built(repo, check_game_files(repo)));
+  AddPack();
+  REQUIRE(Run());
+  CHECK(is_built(repo, check_game_files(repo)));
+}
+
+TEST_CASE_METHOD(Build, "one task at a time works in a repository, even after its launcher ended") {
+  std::optional<TaskLock> other(repo);
+  CHECK(ErrorOf([&] { Run(); }) == kTaskRunning);
+  CHECK(ErrorOf([&] { run_extract(reporter, repo, path(), true); }) == kTaskRunning);
+  other.reset();
+
+  AddPack("", "", "touch $build/orrun; sleep 600 >/dev/null 2>&1 & echo $! >pid");
+  REQUIRE(Run());
+  CHECK(ErrorOf([&] { Run(); }) == kTaskRunning);
+  ::kill(std::stoi(ReadAll(repo / "port/pid")), SIGKILL);
+  CHECK(qel::test::WaitUntil([&] { return ErrorOf([&] { TaskLock lock(repo); }) == "no error"; }));
 }
 
 TEST_CASE_METHOD(Build, "a hazard is regenerated without touching the port's own files") {

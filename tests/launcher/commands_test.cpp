@@ -121,6 +121,14 @@ TEST_CASE_METHOD(Page, "only a finished build of the installed game counts as bu
 
   build_game();
   REQUIRE(WaitUntil(has_ended));
+  CHECK(is_built());
+
+  // An update changes the game's code.
+  Write("repo/port/assets/Default.xexp", "update");
+  CHECK_FALSE(is_built());
+  build_game();
+  REQUIRE(WaitUntil(has_ended));
+  CHECK(is_built());
   Write("repo/port/assets/default.xex", "another version");
   CHECK_FALSE(is_built());
   CHECK(Refusal("play") == kNotBuilt);

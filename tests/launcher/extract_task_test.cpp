@@ -4,12 +4,15 @@
 #include <sys/stat.h>
 
 #include <catch2/catch_test_macros.hpp>
+#include <catch2/generators/catch_generators.hpp>
 #include <csignal>
+#include <map>
 
 #include "child_process.h"
 #include "fixtures.h"
 #include "game_files.h"
 #include "mkdisc/disc_writer.h"
+#include "text.h"
 
 namespace orrun::test {
 namespace {
@@ -78,6 +81,70 @@ TEST_CASE_METHOD(Extraction, "extracting reports each file and keeps what was th
   CHECK(reporter.lines == Lines{"Extracting " + image.string(), "default.xex", "media/a",
                                 "media/empty", "Extracted 3 files."});
   CHECK(ReadAll(assets / "save") == "mine");
+}
+
+TEST_CASE_METHOD(Extraction, "a new file replaces one that is spelled differently") {
+  const bool has_both = GENERATE(false, true), is_disc = GENERATE(false, true);
+  CAPTURE(has_both, is_disc);
+  Write("repo/port/assets/BRICKS/LEVEL.TXT", "another game's");
+  Write("repo/port/assets/BRICKS/Maps/extra", "mine");
+  if (has_both) {
+    Write("repo/port/assets/bricks/level.txt", "old");
+    Write("repo/port/assets/bricks/maps/one", "old");
+    Write("repo/port/assets/bricks/notes", "mine");
+  }
+  if (is_disc) {
+    const DiscNode maps = DiscFolder("maps", {{"one", "new"}});
+    REQUIRE(Extract({{"default.xex", game}, DiscFolder("bricks", {{"level.txt", "new"}, maps})}));
+  } else {
+    Write("source/default.xex", game);
+    Write("source/Bricks/level.txt", "new");
+    // The game does not reach this one.
+    Write("source/bricks/Level.txt", "hidden");
+    Write("source/bricks/maps/one", "new");
+    REQUIRE(Copy());
+  }
+
+  std::map<std::string, std::string> files;
+  for (const fs::directory_entry& entry : fs::recursive_directory_iterator(assets)) {
+    if (entry.is_directory()) continue;
+    const std::string name = to_ascii_lower(entry.path().lexically_relative(assets));
+    CHECK(files.try_emplace(name, ReadAll(entry)).second);
+  }
+  CHECK(files["bricks/level.txt"] == "new");
+  CHECK(files["bricks/maps/one"] == "new");
+  CHECK(files["bricks/maps/extra"] == "mine");
+  CHECK(files.contains("bricks/notes") == has_both);
+  CHECK(list_folder(assets).size() == 2);
+}
+
+TEST_CASE_METHOD(Extraction, "the player's folders keep their spelling") {
+  const std::string save = "B13EBABEBABEBABE/51454C02/00000001/slot1/";
+  Write("source/default.xex", game);
+  Write("source/achievements/icons", "game's");
+  Write("source/b13ebabebabebabe/data", "game's");
+  for (const char* name : {"a", "A"}) Write("source/" + save + name, name);
+  Write("repo/port/assets/B13EBABEBABEBABE/51454C02/00000001/slot2/a", "mine");
+  REQUIRE(Copy());
+  CHECK(ReadAll(assets / save / "a") == "a");
+  CHECK(ReadAll(assets / save / "A") == "A");
+  CHECK(ReadAll(assets / "b13ebabebabebabe/data") == "game's");
+  CHECK(list_folder(assets / "B13EBABEBABEBABE").size() == 1);
+}
+
+TEST_CASE_METHOD(Extraction, "a folder without the game is refused before anything is copied") {
+  Write("source/deeper/default.xex", game);
+  fs::create_directories(path() / "source/default.xex");
+  CHECK_FALSE(Copy());
+  CHECK(
+      reporter.steps.back() ==
+      "extract failed: That folder has no default.xex. Choose the one that directly contains it.");
+  CHECK_FALSE(fs::exists(assets));
+
+  fs::remove_all(path() / "source");
+  CHECK_FALSE(Copy());
+  CHECK(reporter.steps.back() == "extract failed: Could not read " + (path() / "source").string() +
+                                     ": No such file or directory");
 }
 
 TEST_CASE_METHOD(Extraction, "a failed extraction never passes as complete") {

@@ -10,6 +10,7 @@
 
 #include "built_game.h"
 #include "error.h"
+#include "file.h"
 #include "reporter.h"
 #include "temp_dir.h"
 
@@ -87,7 +88,7 @@ struct Workspace : TempDir {
   void AddGame(const std::string& body) const {
     AddGameFiles();
     WriteScript(std::string(kBuildFolder) + kGameProgram, body);
-    write_build_record(build);
+    write_build_record(build, kGameDigest);
   }
 
   // A pack in pack/ whose CMake runs the shell commands given for the stages "configure",

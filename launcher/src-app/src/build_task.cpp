@@ -7,10 +7,12 @@
 #include "built_game.h"
 #include "child_process.h"
 #include "error.h"
+#include "file.h"
 #include "game_files.h"
 #include "msvc_libraries.h"
 #include "prerequisites.h"
 #include "repository.h"
+#include "task_lock.h"
 
 namespace orrun {
 namespace {
@@ -46,11 +48,15 @@ std::optional<std::string> unmet_precondition(const fs::path& repo_root) {
   return std::nullopt;
 }
 
-bool run_script(Reporter& reporter, const fs::path& repo_root, const ScriptStep& step) {
+bool run_script(Reporter& reporter, const fs::path& repo_root, const ScriptStep& step,
+                const TaskLock& lock) {
   reporter.step(kBuildTask, step.name, StepState::kRunning, step.label + "...");
   reporter.log(fmt::format("== {} ({}) ==", step.label, step.script));
   try {
-    if (!run_child(reporter, {kScriptInterpreter, {step.script}, repo_root})) {
+    if (!run_child(reporter, {.program = kScriptInterpreter,
+                              .arguments = {step.script},
+                              .working_folder = repo_root,
+                              .inherited_descriptor = lock.descriptor()})) {
       throw Error(step.label + " failed. Open the Log page for details.");
     }
   } catch (const std::exception& error) {
@@ -66,6 +72,8 @@ bool build_with_scripts(Reporter& reporter, const fs::path& repo_root) {
     reporter.fail(kBuildTask, "setup", *problem);
     return false;
   }
+  const TaskLock lock(repo_root);
+  const std::string input = build_input(repo_root);
   bool ok = true;
   for (const ScriptStep& step : kScriptSteps) {
     if (!ok || (step.optional && !is_file(repo_root / step.script))) {
@@ -74,13 +82,13 @@ bool build_with_scripts(Reporter& reporter, const fs::path& repo_root) {
       if (std::string_view(step.script) == kBuildScript) {
         remove_build_record(default_build_folder(repo_root));
       }
-      ok = run_script(reporter, repo_root, step);
+      ok = run_script(reporter, repo_root, step, lock);
     }
   }
   if (!ok) return false;
   try {
     if (!is_file(game_program(repo_root))) throw Error(kGameNotProduced);
-    write_build_record(default_build_folder(repo_root));
+    write_build_record(default_build_folder(repo_root), input);
   } catch (const Error& error) {
     reporter.step(kBuildTask, "compile", StepState::kFailed, error.what());
     return false;

@@ -6,7 +6,7 @@
 namespace orrun {
 
 // Builds the game with a build pack if there is one, else with the repository's own scripts.
-// Returns false after reporting a failure.
+// Returns false after reporting a failure. Throws Error if another task is running.
 bool run_build(Reporter& reporter, const fs::path& repo_root);
 
 }  // namespace orrun

@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include <algorithm>
+#include <optional>
 #include <thread>
 
 #include "built_game.h"
@@ -12,6 +13,8 @@
 #include "file.h"
 #include "msvc_libraries.h"
 #include "repository.h"
+#include "task_lock.h"
+#include "unfinished_build.h"
 
 namespace orrun {
 namespace {
@@ -52,10 +55,12 @@ class PackBuild {
  public:
   PackBuild(Reporter& reporter, const fs::path& repo_root, const fs::path& pack,
             const fs::path& msvc_folder)
-      : reporter_(reporter),
+      : lock_(repo_root),
+        reporter_(reporter),
         pack_(pack),
         msvc_folder_(msvc_folder),
         port_(port_folder(repo_root)),
+        input_(build_input(repo_root)),
         build_folder_(
             path_from_environment("ORRUN_BUILD_DIR").value_or(default_build_folder(repo_root))) {}
 
@@ -91,6 +96,7 @@ class PackBuild {
   void fetch_libraries() { ensure_msvc(reporter_, pack_, msvc_folder_); }
 
   void prepare() {
+    unfinished_.emplace(build_folder_, generated_);
     configure_and_mark();
     const bool had_sources = is_file(generated_ / "sources.cmake");
     run_in_port(kPackCMake, {"--build", build_folder_, "--parallel", parallel_jobs(), "--target",
@@ -185,7 +191,8 @@ class PackBuild {
     copy_beside_game(pack_ / "plugin");
     if (uses_msvc_) copy_beside_game(pack_ / "vcrt");
     if (!is_file(build_folder_ / kGameProgram)) throw Error(kGameNotProduced);
-    write_build_record(build_folder_);
+    unfinished_->finish();
+    write_build_record(build_folder_, input_);
   }
 
   void copy_beside_game(const fs::path& folder) {
@@ -196,7 +203,10 @@ class PackBuild {
   }
 
   void run_in_port(const char* pack_program, std::vector<std::string> arguments) {
-    Command command = {pack_ / pack_program, std::move(arguments), port_};
+    Command command = {.program = pack_ / pack_program,
+                       .arguments = std::move(arguments),
+                       .working_folder = port_,
+                       .inherited_descriptor = lock_.descriptor()};
     auto& environment = command.environment;
     environment.emplace_back("PATH", fmt::format("{0}/llvm/bin:{0}/ninja:{0}/cmake/bin:{1}",
                                                  pack_.string(), kSystemPath));
@@ -211,13 +221,16 @@ class PackBuild {
     run_tool(reporter_, command);
   }
 
+  const TaskLock lock_;
   Reporter& reporter_;
   const fs::path pack_;
   const fs::path msvc_folder_;
   const fs::path port_;
+  const std::string input_;
   const fs::path build_folder_;
   const fs::path generated_ = port_ / "generated/default";
   const bool uses_msvc_ = pack_fetches_msvc(pack_);
+  std::optional<UnfinishedBuild> unfinished_;
 };
 
 }  // namespace

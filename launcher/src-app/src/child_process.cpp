@@ -1,5 +1,6 @@
 #include "child_process.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <gio/gio.h>
 #include <signal.h>
@@ -41,6 +42,11 @@ GSubprocess* spawn(const Command& command, int flags, bool new_session = false) 
   if (new_session) {
     // Not just a group: a background group would be stopped when it reads from the terminal.
     g_subprocess_launcher_set_child_setup(launcher, [](gpointer) { ::setsid(); }, nullptr, nullptr);
+  }
+  if (command.inherited_descriptor >= 0) {
+    constexpr int kFirstFree = STDERR_FILENO + 1;
+    g_subprocess_launcher_take_fd(
+        launcher, ::fcntl(command.inherited_descriptor, F_DUPFD_CLOEXEC, kFirstFree), kFirstFree);
   }
   std::vector<const char*> argv = {command.program.c_str()};
   for (const std::string& argument : command.arguments) argv.push_back(argument.c_str());

@@ -15,7 +15,8 @@ struct Command {
   std::vector<std::string> arguments;
   fs::path working_folder;
   // Changes to the launcher's environment. An empty value removes the variable.
-  std::vector<std::pair<std::string, std::string>> environment;
+  std::vector<std::pair<std::string, std::string>> environment = {};
+  int inherited_descriptor = -1;  // the program gets a copy; -1 for none
 };
 
 // Runs a tool to its end with its output going to the reporter, and returns whether it exited
@@ -33,8 +34,7 @@ enum class ChildOutput { kDiscard, kInherit };
 void start_detached(const Command& command, ChildOutput output);
 
 // From now on run_child gives each tool a process group of its own, so that end_running_tools
-// reaches the tool's children too. The command-line modes don't call this: their tools must stay
-// in the terminal's group to receive Ctrl+C.
+// reaches the tool's children too. Ctrl+C then no longer does.
 void isolate_tools();
 // Terminates the tools that run_child is waiting for, and lets it start no more.
 void end_running_tools();

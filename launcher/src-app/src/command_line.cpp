@@ -12,6 +12,7 @@
 #include "error.h"
 #include "extract_task.h"
 #include "msvc_libraries.h"
+#include "quit.h"
 #include "source_archive.h"
 #include "text.h"
 
@@ -100,6 +101,7 @@ int prepare(const PrepareOptions& options) {
 }
 
 int run_prepare_mode(std::span<const std::string> arguments) {
+  quit_on_signals();
   try {
     return prepare(parse_prepare_options(arguments));
   } catch (const std::exception& error) {

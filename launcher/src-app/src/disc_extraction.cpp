@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "error.h"
-#include "game_files.h"
+#include "game_destination.h"
 #include "xdvdfs.h"
 
 namespace orrun {
@@ -35,7 +35,7 @@ class DiscExtractor {
 
  private:
   void extract(const DiscEntry& entry) {
-    const fs::path target = safe_disc_path(destination_.folder(), entry.path);
+    const fs::path target = destination_.locate(safe_disc_path(destination_.folder(), entry.path));
     const fs::path parent = target.parent_path();
     const std::string read_failure = "Could not read " + entry.path + " from the disc: ";
     const std::string write_failure = "Could not write " + target.string() + ": ";

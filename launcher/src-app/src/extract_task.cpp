@@ -3,13 +3,17 @@
 #include <fmt/core.h>
 
 #include <algorithm>
+#include <deque>
+#include <functional>
 #include <vector>
 
 #include "disc_extraction.h"
 #include "error.h"
+#include "game_destination.h"
 #include "game_files.h"
 #include "player_data.h"
 #include "repository.h"
+#include "task_lock.h"
 #include "text.h"
 
 namespace orrun {
@@ -111,12 +115,16 @@ class FolderCopier {
   }
 
   void copy_tree(const fs::path& source, const fs::path& target) {
-    std::vector<std::pair<fs::path, fs::path>> pending = {{source, target}};
-    while (!pending.empty()) {
-      const auto [from, to] = std::move(pending.back());
-      pending.pop_back();
-      with_error_prefix("Could not create " + to.string() + ": ", [&] { create_folders(to); });
-      for (const fs::directory_entry& entry : list_folder(from)) {
+    std::deque<std::pair<fs::path, fs::path>> pending = {{source, target}};
+    for (; !pending.empty(); pending.pop_front()) {
+      const auto& [from, to] = pending.front();
+      const fs::path folder = destination_.locate(to);
+      with_error_prefix("Could not create " + folder.string() + ": ",
+                        [&] { create_folders(folder); });
+      std::vector<fs::directory_entry> entries = list_folder(from);
+      // Of names that differ only in case the game reaches the first, which replaces the others.
+      std::ranges::sort(entries, std::greater());
+      for (const fs::directory_entry& entry : entries) {
         const fs::path entry_target = to / entry.path().filename();
         const EntryKind kind = kind_of(entry, entry_target);
         if (kind == EntryKind::kFile) copy_file(entry, entry_target);
@@ -150,12 +158,25 @@ class FolderCopier {
   bool kept_player_data_ = false;
 };
 
+// Before anything is copied, because the wrong folder may be as large as the player's home.
+void require_executable(const fs::path& folder) {
+  const auto entries = with_error_prefix("Could not read " + folder.string() + ": ",
+                                         [&] { return list_folder(folder); });
+  const bool has_executable = std::ranges::any_of(entries, [](const fs::directory_entry& entry) {
+    return has_executable_name(entry) && is_file(entry) && !entry.is_symlink();
+  });
+  if (!has_executable) {
+    throw Error("That folder has no default.xex. Choose the one that directly contains it.");
+  }
+}
+
 void copy_folder(Reporter& reporter, const fs::path& source, const fs::path& assets) {
   reporter.step(kExtract, kExtract, StepState::kRunning, "Copying game files...");
   if (is_same_folder(source, assets)) {
     reporter.log("The folder is already port/assets.");
     return;
   }
+  require_executable(source);
   FolderCopier(reporter, assets).run(source);
 }
 
@@ -163,6 +184,7 @@ void copy_folder(Reporter& reporter, const fs::path& source, const fs::path& ass
 
 bool run_extract(Reporter& reporter, const fs::path& repo_root, const fs::path& source,
                  bool source_is_folder) {
+  const TaskLock lock(repo_root);
   try {
     (source_is_folder ? copy_folder : extract_image)(reporter, source, assets_folder(repo_root));
     const GameCheck check = check_game_files(repo_root);

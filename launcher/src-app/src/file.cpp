@@ -93,6 +93,10 @@ void File::write_all(std::string_view bytes) {
   }
 }
 
+void File::sync_file_system() const {
+  checked([&] { return ::syncfs(descriptor_); });
+}
+
 void File::close() {
   if (::close(std::exchange(descriptor_, -1)) != 0) throw_if({errno, std::generic_category()});
 }
@@ -124,13 +128,16 @@ void PendingFile::commit() {
   checked([&] { return ::rename(temporary_.c_str(), target_.c_str()); });
 }
 
+bool PendingFile::is_temporary(std::string_view name) {
+  return name.starts_with(kTemporaryPrefix) && name.ends_with(kTemporarySuffix);
+}
+
 void PendingFile::remove_abandoned(const fs::path& folder) {
   constexpr auto kOptions = fs::directory_options::skip_permission_denied;
   std::error_code error;
   for (fs::recursive_directory_iterator it(folder, kOptions, error), end; !error && it != end;
        it.increment(error)) {
-    const std::string name = it->path().filename();
-    if (!name.starts_with(kTemporaryPrefix) || !name.ends_with(kTemporarySuffix)) continue;
+    if (!is_temporary(it->path().filename().native())) continue;
     it.disable_recursion_pending();
     remove_if_present(it->path());
   }
@@ -180,6 +187,8 @@ std::optional<std::string> try_read_file(const fs::path& path) {
     return std::nullopt;
   }
 }
+
+void write_to_disk(const fs::path& folder) { File::open(folder).sync_file_system(); }
 
 void replace_file(const fs::path& path, std::string_view content) {
   PendingFile pending(path);

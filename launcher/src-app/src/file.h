@@ -30,6 +30,8 @@ class File {
   std::size_t read_some(std::span<char> buffer);
   void read_exactly(std::span<char> buffer);
   void write_all(std::string_view bytes);
+  // Waits until everything on the file's file system is on the disk.
+  void sync_file_system() const;
   // Required after writing: some file systems report a full disk only here.
   void close();
 
@@ -67,6 +69,8 @@ class PendingFile {
   const fs::path& temporary() const { return temporary_; }
   void commit();
 
+  // Whether a file of this name is one that has not been committed.
+  static bool is_temporary(std::string_view name);
   // Removes what launchers that were killed left anywhere below the folder.
   static void remove_abandoned(const fs::path& folder);
 
@@ -84,6 +88,8 @@ std::vector<fs::directory_entry> list_folder(const fs::path& path);
 
 std::string read_file(const fs::path& path);
 std::optional<std::string> try_read_file(const fs::path& path);
+// Waits until everything on the folder's file system is on the disk, and thus outlives a power cut.
+void write_to_disk(const fs::path& folder);
 // These two go through a PendingFile. A copy is always writable by its owner.
 void replace_file(const fs::path& path, std::string_view content);
 void replace_with_copy(const fs::path& source, const fs::path& target);

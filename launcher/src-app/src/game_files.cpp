@@ -5,8 +5,10 @@
 #include <openssl/sha.h>
 
 #include <memory>
+#include <optional>
 
 #include "error.h"
+#include "file.h"
 #include "repository.h"
 #include "text.h"
 
@@ -14,17 +16,14 @@ namespace orrun {
 namespace {
 
 constexpr char kExecutableName[] = "default.xex";
+constexpr char kUpdateName[] = "default.xexp";
 
-// File names on a disc are case-insensitive.
-bool has_executable_name(const fs::path& path) {
-  return equals_ignoring_ascii_case(path.filename().native(), kExecutableName);
-}
-
-std::optional<fs::path> find_executable(const fs::path& folder) {
-  if (is_file(folder / kExecutableName)) return folder / kExecutableName;
+// In any spelling.
+std::optional<fs::path> find_file(const fs::path& folder, const char* name) {
+  if (is_file(folder / name)) return folder / name;
   try {
     for (const fs::path& path : list_folder(folder)) {
-      if (has_executable_name(path) && is_file(path)) return path;
+      if (equals_ignoring_ascii_case(path.filename().native(), name) && is_file(path)) return path;
     }
   } catch (const Error&) {
   }
@@ -49,8 +48,12 @@ std::string sha256_of(const fs::path& path) {
 
 }  // namespace
 
+bool has_executable_name(const fs::path& path) {
+  return equals_ignoring_ascii_case(path.filename().native(), kExecutableName);
+}
+
 GameCheck check_game_files(const fs::path& repo_root) {
-  const std::optional<fs::path> executable = find_executable(assets_folder(repo_root));
+  const std::optional<fs::path> executable = find_file(assets_folder(repo_root), kExecutableName);
   if (!executable) return {GameState::kMissing, "No game files yet. Choose your disc image."};
   try {
     if (sha256_of(*executable) == kGameDigest) {
@@ -65,17 +68,14 @@ GameCheck check_game_files(const fs::path& repo_root) {
                   +kTitleId)};
 }
 
-fs::path GameDestination::path_for_writing(const fs::path& target) {
-  if (!has_executable_name(target) || target != folder_ / target.filename()) return target;
-  // An existing file is replaced whatever its spelling, so that there are never two.
-  executable_.emplace(find_executable(folder_).value_or(target));
-  return executable_->temporary();
-}
-
-void GameDestination::finish() {
-  if (!executable_) return;
-  with_error_prefix("Could not write " + executable_->target().string() + ": ",
-                    [&] { executable_->commit(); });
+std::string build_input(const fs::path& repo_root) {
+  const std::optional<fs::path> update = find_file(assets_folder(repo_root), kUpdateName);
+  if (!update) return kGameDigest;
+  try {
+    return std::string(kGameDigest) + '\n' + sha256_of(*update);
+  } catch (const Error& error) {
+    return error.what();
+  }
 }
 
 }  // namespace orrun

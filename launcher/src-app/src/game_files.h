@@ -1,9 +1,8 @@
 #pragma once
 
-#include <optional>
 #include <string>
 
-#include "file.h"
+#include "platform.h"
 
 namespace orrun {
 
@@ -20,22 +19,10 @@ struct GameCheck {
 
 GameCheck check_game_files(const fs::path& repo_root);
 
-// The folder that a game's files are extracted or copied into. default.xex is what the check looks
-// at, so it appears only once all other files are in place: a failed run never passes as complete.
-class GameDestination {
- public:
-  explicit GameDestination(fs::path folder) : folder_(std::move(folder)) {
-    PendingFile::remove_abandoned(folder_);
-  }
+// File names on a disc are case-insensitive.
+bool has_executable_name(const fs::path& path);
 
-  const fs::path& folder() const { return folder_; }
-  // Where to write the file that belongs at `target`.
-  fs::path path_for_writing(const fs::path& target);
-  void finish();
-
- private:
-  fs::path folder_;
-  std::optional<PendingFile> executable_;
-};
+// Identifies what a build of the game is made from: the supported image, and the update beside it.
+std::string build_input(const fs::path& repo_root);
 
 }  // namespace orrun

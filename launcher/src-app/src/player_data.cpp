@@ -10,6 +10,11 @@ const std::string kNumber = "[0-9A-F]{8}";  // of a title, a type of content or 
 
 }  // namespace
 
+bool is_player_folder(const std::string& name) {
+  static const Pattern pattern("^([0-9A-F]{16}|" + kNumber + "|achievements|cache)\\z");
+  return pattern.search(name).has_value();
+}
+
 bool is_replaced_saves(const fs::path& path) {
   static const Pattern pattern("^" + kUser + kNumber + "/" + kReplacedSaves + "\\z");
   return pattern.search(path.native()).has_value();

@@ -14,6 +14,9 @@ namespace orrun {
 // a copy for its own and put back a save that is older than the one in place.
 inline constexpr char kReplacedSaves[] = "Replaced";
 
+// Whether a folder with this name belongs to the runtime and not to the game.
+bool is_player_folder(const std::string& name);
+
 bool is_replaced_saves(const fs::path& path);
 
 // The save, setting or file of achievements at `path`. For the header of a save this is the save.

@@ -69,6 +69,8 @@ void unpack_source(const fs::path& archive_path, const fs::path& destination,
   for (zip_int64_t index = 0; index < count; ++index) {
     extract_entry(archive.get(), index, destination);
   }
+  // Or a power cut could leave empty files that are never unpacked again.
+  write_to_disk(destination);
   replace_file(marker, version);
 }
 

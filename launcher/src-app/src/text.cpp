@@ -14,6 +14,11 @@ std::string_view trim(std::string_view text) {
   return text;
 }
 
+std::string to_ascii_lower(std::string text) {
+  std::ranges::transform(text, text.begin(), g_ascii_tolower);
+  return text;
+}
+
 bool equals_ignoring_ascii_case(std::string_view a, std::string_view b) {
   return std::ranges::equal(a, b, {}, g_ascii_tolower, g_ascii_tolower);
 }

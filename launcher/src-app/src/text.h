@@ -8,6 +8,7 @@
 namespace orrun {
 
 std::string_view trim(std::string_view text);
+std::string to_ascii_lower(std::string text);
 bool equals_ignoring_ascii_case(std::string_view a, std::string_view b);
 // Replaces invalid sequences with U+FFFD.
 std::string to_valid_utf8(std::string_view bytes);

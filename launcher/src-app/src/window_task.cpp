@@ -5,6 +5,7 @@
 #include <nlohmann/json.hpp>
 
 #include "error.h"
+#include "task_lock.h"
 
 namespace orrun {
 namespace {
@@ -63,7 +64,7 @@ void run_task(AppState& state, const std::string& task,
 }  // namespace
 
 void start_task(AppState& state, const std::string& task, std::function<bool(Reporter&)> work) {
-  if (state.busy.exchange(true)) throw Error("Another task is already running.");
+  if (state.busy.exchange(true)) throw Error(kTaskRunning);
   try {
     begin_task_log(state, task);
     state.task_thread.with([&](std::jthread& thread) {

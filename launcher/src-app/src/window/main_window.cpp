@@ -8,14 +8,17 @@
 
 #include "child_process.h"
 #include "error.h"
+#include "quit.h"
 #include "window/bridge.h"
 #include "window/page_files.h"
 
 namespace orrun {
 namespace {
 
-// The page's own background, so that nothing flashes while it loads.
+// The page's own background, so that nothing flashes while it loads. Until the web view draws, the
+// window around it shows.
 constexpr GdkRGBA kBackground = {12 / 255.0, 13 / 255.0, 15 / 255.0, 1};
+constexpr char kWindowStyle[] = "window { background: rgb(12, 13, 15); }";
 
 // The page can start programs, so no other document may ever take its place.
 gboolean decide_policy(WebKitWebView*, WebKitPolicyDecision* decision,
@@ -68,14 +71,20 @@ GtkWindow* create_window(WebKitWebView* view) {
   gtk_window_set_position(window, GTK_WIN_POS_CENTER);
   gtk_window_set_default_size(window, 760, 540);
   gtk_widget_set_size_request(GTK_WIDGET(view), 600, 460);
+  g_autoptr(GtkCssProvider) style = gtk_css_provider_new();
+  gtk_css_provider_load_from_data(style, kWindowStyle, -1, nullptr);
+  gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(window)),
+                                 GTK_STYLE_PROVIDER(style),
+                                 GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
   gtk_container_add(GTK_CONTAINER(window), GTK_WIDGET(view));
   return window;
 }
 
-// A task may still be using the state, so nothing is destroyed. A running game carries on.
-[[noreturn]] void quit() {
-  end_running_tools();
-  std::_Exit(EXIT_SUCCESS);
+[[noreturn]] void close_window(GtkWidget* window) {
+  // At once, although the end of a build can take seconds.
+  gtk_widget_hide(window);
+  gdk_display_flush(gdk_display_get_default());
+  quit(EXIT_SUCCESS);
 }
 
 }  // namespace
@@ -87,17 +96,16 @@ void run_window_mode() {
   GtkWindow* window = create_window(view);
   Bridge bridge(window, view);
 
-  g_signal_connect(window, "delete-event", G_CALLBACK(quit), nullptr);
-  g_signal_connect(view, "close", G_CALLBACK(quit), nullptr);
-  for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
-    g_unix_signal_add(signal, [](gpointer) -> gboolean { quit(); }, nullptr);
-  }
+  const auto on_close = +[](gpointer window) -> gboolean { close_window(GTK_WIDGET(window)); };
+  g_signal_connect_swapped(window, "delete-event", G_CALLBACK(on_close), window);
+  g_signal_connect_swapped(view, "close", G_CALLBACK(on_close), window);
+  for (const int signal : {SIGHUP, SIGINT, SIGTERM}) g_unix_signal_add(signal, on_close, window);
 
   webkit_web_view_load_uri(view, kPageAddress);
   gtk_widget_show_all(GTK_WIDGET(window));
   gtk_widget_grab_focus(GTK_WIDGET(view));
   gtk_main();
-  quit();
+  quit(EXIT_SUCCESS);
 }
 
 }  // namespace orrun

@@ -1,0 +1,36 @@
+#include "quit.h"
+
+#include <glib-unix.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <thread>
+
+#include "child_process.h"
+#include "unfinished_build.h"
+
+namespace orrun {
+
+// A task may still be using the launcher's state, so nothing is destroyed. A running game carries
+// on.
+void quit(int exit_code) {
+  end_running_tools();
+  UnfinishedBuild::await_end(std::chrono::seconds(30));
+  std::_Exit(exit_code);
+}
+
+void quit_on_signals() {
+  isolate_tools();
+  GMainContext* context = g_main_context_new();
+  for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
+    GSource* source = g_unix_signal_source_new(signal);
+    const auto on_signal = [](gpointer signal) -> gboolean { quit(128 + GPOINTER_TO_INT(signal)); };
+    g_source_set_callback(source, on_signal, GINT_TO_POINTER(signal), nullptr);
+    g_source_attach(source, context);
+  }
+  std::thread([context] {
+    while (true) g_main_context_iteration(context, TRUE);
+  }).detach();
+}
+
+}  // namespace orrun

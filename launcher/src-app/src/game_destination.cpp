@@ -75,7 +75,8 @@ fs::path GameDestination::find(const fs::path& folder, const std::string& name) 
 fs::path GameDestination::locate(const fs::path& target) {
   const fs::path relative = target.lexically_relative(folder_);
   const fs::path& first = *relative.begin();
-  if (first == "." || is_player_folder(first) || PendingFile::is_temporary(first.native())) return target;
+  if (first == "." || is_player_folder(first) || PendingFile::is_temporary(first.native()))
+    return target;
   fs::path path = folder_;
   for (const fs::path& name : relative) path = find(path, name);
   return path;

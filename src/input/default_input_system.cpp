@@ -1,5 +1,6 @@
 #include <qel/input/flags.h>
 #include <qel/input/input_system.h>
+#include <qel/logging.h>
 #include <qel/status.h>
 
 #include "input/mnk/mnk_input_driver.h"
@@ -14,9 +15,21 @@ namespace {
 constexpr size_t kZOrder = 0;
 
 template <typename Driver>
-void AddIfUsable(InputSystem& system) {
+bool AddIfUsable(InputSystem& system) {
   auto driver = std::make_unique<Driver>(nullptr, kZOrder);
-  if (driver->Setup() == status::kSuccess) system.AddDriver(std::move(driver));
+  if (driver->Setup() != status::kSuccess) return false;
+  system.AddDriver(std::move(driver));
+  return true;
+}
+
+void AddGamepadDriver(InputSystem& system) {
+  if (FLAGS_input_backend_storage_() == "xinput") {
+    if (AddIfUsable<xinput::XinputInputDriver>(system)) return;
+    QEL_LOG_WARN(log::core,
+                 "input_backend=xinput needs the library xinput1_4, which cannot be loaded. "
+                 "Gamepads are read with SDL instead");
+  }
+  AddIfUsable<sdl::SDLInputDriver>(system);
 }
 
 }  // namespace
@@ -24,9 +37,7 @@ void AddIfUsable(InputSystem& system) {
 std::unique_ptr<InputSystem> CreateDefaultInputSystem(bool tool_mode) {
   auto system = std::make_unique<InputSystem>(nullptr);
   if (!tool_mode) {
-    const std::string& backend = FLAGS_input_backend_storage_();
-    if (backend == "xinput") AddIfUsable<xinput::XinputInputDriver>(*system);
-    if (backend == "sdl") AddIfUsable<sdl::SDLInputDriver>(*system);
+    AddGamepadDriver(*system);
     // Added even while disabled, so that enabling it needs no restart.
     AddIfUsable<mnk::MnkInputDriver>(*system);
   }

@@ -15,13 +15,9 @@ namespace {
 constexpr i32 kSharedSlot = -1;
 constexpr i32 kUnassignedSlot = -2;
 
-// The deadzone is an ellipse, but each axis is zeroed on its own.
-void ApplyDeadzone(double fraction, u16 range_x, u16 range_y, endian_store<i16>& x,
-                   endian_store<i16>& y) {
-  if (!(fraction > 0 && fraction < 1)) return;
-  const double angle = std::atan2(y.get(), x.get());
-  if (std::abs(x.get()) < range_x * fraction * std::abs(std::cos(angle))) x = 0;
-  if (std::abs(y.get()) < range_y * fraction * std::abs(std::sin(angle))) y = 0;
+// A fraction of 1 would leave nothing of the stick, and turns the deadzone off.
+void ApplyDeadzone(double fraction, endian_store<i16>& x, endian_store<i16>& y) {
+  if (fraction < 1 && std::hypot(x.get(), y.get()) < INT16_MAX * fraction) x = y = 0;
 }
 
 void AnnounceConnectionChange(u32 user, bool connected) {
@@ -70,24 +66,29 @@ void InputSystem::SetDeviceAssignment(std::unique_ptr<DeviceAssignment> assignme
 }
 
 X_RESULT InputSystem::GetState(u32 user, X_INPUT_STATE* state) {
-  if (ui_blockers_ > 0) {
-    if (state) *state = {};
-    return error::kSuccess;
-  }
-  return QueryState(user, state ? HeldButtons::kHide : HeldButtons::kShow, state);
+  // Read first, because RemoveUIInputBlocker hides what is held before it ends the blocking.
+  const bool is_blocked = ui_blockers_ > 0;
+  const HeldButtons held_buttons = state ? HeldButtons::kHide : HeldButtons::kShow;
+  const X_RESULT result = QueryState(user, held_buttons, is_blocked ? nullptr : state);
+  if (is_blocked && state && result == error::kSuccess) *state = {};
+  return result;
 }
 
 X_RESULT InputSystem::GetStateForUI(u32 user, X_INPUT_STATE* state) {
-  return QueryState(user, HeldButtons::kShow, state);
+  const std::unique_lock lock = RefreshAndLock();
+  if (!assignment_) return error::kDeviceNotConnected;
+  const std::optional<X_INPUT_STATE> merged = MergeUserState(user, Devices::kGamepads);
+  if (!merged) return error::kDeviceNotConnected;
+  if (state) *state = *merged;
+  return error::kSuccess;
 }
 
 X_RESULT InputSystem::QueryState(u32 user, HeldButtons held_buttons, X_INPUT_STATE* state) {
   std::unique_lock lock = RefreshAndLock();
   if (!assignment_) return error::kDeviceNotConnected;
-  std::optional<X_INPUT_STATE> merged = MergeUserState(user);
+  std::optional<X_INPUT_STATE> merged = MergeUserState(user, Devices::kAll);
   const bool connection_changed = UpdateConnectedUser(user, merged.has_value());
   if (merged && user < kUserCount) {
-    AdjustDeadzoneLevels(user, &merged->gamepad);
     u16& hidden = users_[user].hidden_buttons;
     be_u16& buttons = merged->gamepad.buttons;
     if (held_buttons == HeldButtons::kStartHiding) {
@@ -198,11 +199,7 @@ void InputSystem::DiscardPresses() {
   pending_releases_ = std::move(releases);
 }
 
-void InputSystem::AddUIInputBlocker() {
-  const std::lock_guard lock(mutex_);
-  if (++ui_blockers_ != 1) return;
-  for (const auto& driver : drivers_) driver->OnUIBlockingChanged(true);
-}
+void InputSystem::AddUIInputBlocker() { ++ui_blockers_; }
 
 void InputSystem::RemoveUIInputBlocker() {
   for (u32 user = 0; user < kUserCount; ++user) {
@@ -210,8 +207,7 @@ void InputSystem::RemoveUIInputBlocker() {
   }
   const std::lock_guard lock(mutex_);
   DiscardPresses();
-  if (--ui_blockers_ != 0) return;
-  for (const auto& driver : drivers_) driver->OnUIBlockingChanged(false);
+  --ui_blockers_;
 }
 
 bool InputSystem::GetVibrationEnabled() const { return FLAGS_vibration_storage_(); }
@@ -231,7 +227,7 @@ std::unique_lock<std::mutex> InputSystem::RefreshAndLock() {
   if (!std::exchange(assignment_changed_, false)) return lock;
   std::vector<std::pair<u32, bool>> changes;
   for (u32 user = 0; user < kUserCount; ++user) {
-    const bool connected = MergeUserState(user).has_value();
+    const bool connected = MergeUserState(user, Devices::kAll).has_value();
     if (UpdateConnectedUser(user, connected)) changes.emplace_back(user, connected);
   }
   lock.unlock();
@@ -260,6 +256,7 @@ void InputSystem::RefreshDevices() {
     i32 slot = 0;
     while (std::ranges::find(fresh_devices_, slot, slot_of) != fresh_devices_.end()) ++slot;
     device.info.slot = device.info.shared ? kSharedSlot : slot;
+    device.driver->OnSlotAssigned(device.info.id, device.info.slot);
     changed = true;
   }
   for (const Device& device : devices_) {
@@ -309,9 +306,10 @@ const InputSystem::Device* InputSystem::ChooseDeviceForUser(u32 user) {
   return devices.empty() ? nullptr : devices.front();
 }
 
-std::optional<X_INPUT_STATE> InputSystem::MergeUserState(u32 user) {
+std::optional<X_INPUT_STATE> InputSystem::MergeUserState(u32 user, Devices devices) {
   std::optional<X_INPUT_STATE> merged;
   for (const Device* device : DevicesForUser(user)) {
+    if (devices == Devices::kGamepads && device->info.shared) continue;
     X_INPUT_STATE state{};
     if (device->driver->GetDeviceState(device->info.id, &state) != error::kSuccess) continue;
     tracker_.Observe(user, device->info.id, state.gamepad);
@@ -321,29 +319,18 @@ std::optional<X_INPUT_STATE> InputSystem::MergeUserState(u32 user) {
       merged = state;
     }
   }
+  if (merged) {
+    X_INPUT_GAMEPAD& pad = merged->gamepad;
+    ApplyDeadzone(FLAGS_left_stick_deadzone_percentage_storage_(), pad.thumb_lx, pad.thumb_ly);
+    ApplyDeadzone(FLAGS_right_stick_deadzone_percentage_storage_(), pad.thumb_rx, pad.thumb_ry);
+  }
   return merged;
 }
 
 bool InputSystem::UpdateConnectedUser(u32 user, bool connected) {
   if (user >= kUserCount || users_[user].connected == connected) return false;
   users_[user] = {.connected = connected};
-  const Device* device = connected ? ChooseDeviceForUser(user) : nullptr;
-  X_INPUT_CAPABILITIES caps{};
-  if (device &&
-      device->driver->GetDeviceCapabilities(device->info.id, 0, &caps) == error::kSuccess) {
-    users_[user].left_stick = {u16(caps.gamepad.thumb_lx), u16(caps.gamepad.thumb_ly)};
-    users_[user].right_stick = {u16(caps.gamepad.thumb_rx), u16(caps.gamepad.thumb_ry)};
-  }
   return true;
-}
-
-void InputSystem::AdjustDeadzoneLevels(u32 user, X_INPUT_GAMEPAD* gamepad) const {
-  const StickRange left = users_[user].left_stick;
-  const StickRange right = users_[user].right_stick;
-  ApplyDeadzone(FLAGS_left_stick_deadzone_percentage_storage_(), left.x, left.y, gamepad->thumb_lx,
-                gamepad->thumb_ly);
-  ApplyDeadzone(FLAGS_right_stick_deadzone_percentage_storage_(), right.x, right.y,
-                gamepad->thumb_rx, gamepad->thumb_ry);
 }
 
 }  // namespace qel::input

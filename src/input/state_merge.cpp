@@ -17,7 +17,7 @@ int Magnitude(i16 axis) { return std::abs(int{axis}); }
 }  // namespace
 
 void MergeInto(X_INPUT_STATE& into, const X_INPUT_STATE& from) {
-  into.packet_number = std::max<u32>(into.packet_number, from.packet_number);
+  into.packet_number += from.packet_number;
   X_INPUT_GAMEPAD& merged = into.gamepad;
   const X_INPUT_GAMEPAD& other = from.gamepad;
   merged.buttons = merged.buttons | other.buttons;

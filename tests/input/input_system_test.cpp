@@ -67,7 +67,7 @@ struct Fixture {
     REQUIRE(system.GetState(user, &state) == 0);
     return state.gamepad;
   }
-  // The highest device id of each user, or 0.
+  // The sum of each user's device ids.
   std::vector<u32> Owners() {
     std::vector<u32> owners;
     for (u32 user = 0; user <= kUserCount; ++user) {
@@ -96,7 +96,7 @@ TEST_CASE_METHOD(Fixture, "a pad keeps its user, and a new one fills the lowest 
   CHECK(Owners() == Ids{3, 2, 7, 5, 0});
 
   system.SetDeviceAssignment(std::make_unique<SharedAssignment>());
-  CHECK(Owners() == Ids{7, 0, 0, 0, 0});
+  CHECK(Owners() == Ids{2 + 3 + 5 + 6 + 7, 0, 0, 0, 0});
 }
 
 TEST_CASE_METHOD(Fixture, "a query of one user announces who has joined and left") {
@@ -143,14 +143,14 @@ TEST_CASE_METHOD(Fixture, "a user's devices are merged, and the one used last is
   CHECK((pad.thumb_lx == 32767 && pad.thumb_ly == -32768 && pad.thumb_rx == 5));
 }
 
-TEST_CASE_METHOD(Fixture, "a deadzone is a fraction of the stick's reported range") {
+TEST_CASE_METHOD(Fixture, "a deadzone is a fraction of the stick's way, whatever the pad reports") {
   const struct {
     const char* fraction;
     i16 x, y;
     bool zeroed;
-  } cases[] = {{"0.25", 10000, 0, true},   {"0.25", -10000, 10000, true},
-               {"0.25", 20000, 0, false},  {"0.25", 12000, 12000, false},
-               {"0.25", 0, -32768, false}, {"1", 100, 0, false}};
+  } cases[] = {{"0.25", 8000, 0, true},     {"0.25", -5700, 5700, true}, {"0.25", 8300, 0, false},
+               {"0.25", 5900, 5900, false}, {"0.25", 0, -32768, false},  {"0", 1, 0, false},
+               {"1", 100, 0, false}};
   for (const auto& [fraction, x, y, zeroed] : cases) {
     CAPTURE(fraction, x, y);
     const test::ScopedFlag deadzone("left_stick_deadzone_percentage", fraction);
@@ -162,15 +162,20 @@ TEST_CASE_METHOD(Fixture, "a deadzone is a fraction of the stick's reported rang
 }
 
 TEST_CASE_METHOD(Fixture, "the button that closes a dialog does not reach the game") {
+  devices[2].shared = true;  // the keyboard
   system.AddUIInputBlocker();
-  devices[1].pad.buttons = button::kA;
-  CHECK((Pad(0).buttons == 0 && Pad(3).buttons == 0));
+  devices[1].pad.buttons = devices[2].pad.buttons = button::kA;
+  CHECK(Pad(0).buttons == 0);
+  CHECK(system.GetState(1, nullptr) == kNotConnected);
   system.RemoveUIInputBlocker();
 
   devices[1].pad.buttons = button::kA | button::kB;
   CHECK(Pad(0).buttons == button::kB);
+  devices[2].pad.buttons = button::kX;
   X_INPUT_STATE state;
-  CHECK((system.GetStateForUI(0, &state) == 0 && state.gamepad.buttons & button::kA));
+  CHECK(
+      (system.GetStateForUI(0, &state) == 0 && state.gamepad.buttons == (button::kA | button::kB)));
+  devices[2].pad.buttons = 0;
   devices[1].pad.buttons = 0;
   Pad(0);
   devices[1].pad.buttons = button::kA;
@@ -227,6 +232,19 @@ TEST_CASE_METHOD(Fixture, "vibration and keystrokes are routed by user") {
   CHECK(system.GetKeystroke(0, 0, &keystroke) == kErrorEmpty);
   CHECK(system.GetKeystroke(1, 0, &keystroke) == 0);
   CHECK((keystroke.virtual_key == pad_key::kB && keystroke.user_index == 1));
+}
+
+TEST_CASE("without an XInput library, SDL reads the gamepads, and a warning says so") {
+  const test::ScopedFlag backend("input_backend", "xinput");
+  const test::CapturedLog log;
+  const auto system = CreateDefaultInputSystem(false);
+  REQUIRE(log.Messages().size() == 1);
+  CHECK(log.Messages()[0].contains("input_backend=xinput needs the library xinput1_4"));
+  ui::ConsoleAppContext context;
+  test::FakeWindow window(context);
+  window.Open();
+  system->AttachWindow(&window);
+  CHECK(log.Messages().back() == "SDL input driver initialized successfully");
 }
 
 TEST_CASE("without a window user 0 has a neutral pad, however many threads poll") {

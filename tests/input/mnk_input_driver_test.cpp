@@ -50,11 +50,16 @@ struct Fixture {
   }
   ~Fixture() { mnk::SetMouseLookActive(false); }
 
-  X_INPUT_GAMEPAD Poll() {
+  X_INPUT_STATE Query() {
     X_INPUT_STATE state;
     REQUIRE(driver->GetDeviceState(kId, &state) == 0);
     context.ExecutePendingFunctionsFromUIThread();
-    return state.gamepad;
+    return state;
+  }
+  // As a game does once a frame.
+  X_INPUT_GAMEPAD Poll() {
+    now += 16;
+    return Query().gamepad;
   }
   X_INPUT_GAMEPAD PollHolding(const std::vector<VirtualKey>& keys) {
     for (const VirtualKey key : keys) window.Key(key, true);
@@ -162,7 +167,7 @@ TEST_CASE_METHOD(Fixture, "bound keys are keystrokes, and losing the focus relea
   CHECK(Drain().empty());
 
   active = true;
-  for (int i = 0; i < 128; ++i) PollHolding({kSpace});
+  for (int i = 0; i < 256; ++i) window.Key(kSpace, i % 2 == 0);
   window.Key(kW, true);
   const Keystrokes newest = Drain();
   CHECK((newest.size() == 256 && newest.front()[1] == 2 && newest.back()[0] == 0x5820));
@@ -210,24 +215,15 @@ TEST_CASE_METHOD(Fixture, "in pass-through mode the device is a keyboard") {
   CHECK(driver->GetDeviceState(kId, nullptr) == error::kDeviceNotConnected);
 }
 
-TEST_CASE_METHOD(Fixture, "a dialog frees the pointer, and moving it there does not steer") {
-  const ScopedFlag mouse("mnk_mouse", "true");
-  mnk::SetMouseLookActive(true);
-  Poll();
-  InputSystem input(nullptr);
-  MnkInputDriver& added = *driver;
-  input.AddDriver(std::move(driver));
-  input.AddUIInputBlocker();
-  context.ExecutePendingFunctionsFromUIThread();
-  CHECK(window.releases == 1);
-
-  window.Move(300, 200);
-  input.RemoveUIInputBlocker();
-  X_INPUT_STATE state;
-  added.GetDeviceState(kId, &state);
-  CHECK(state.gamepad.thumb_rx == 0);
-  context.ExecutePendingFunctionsFromUIThread();
-  CHECK(window.captures == 2);
+TEST_CASE_METHOD(Fixture, "the packet number changes with the state, also when an overlay opens") {
+  const u32 neutral = Query().packet_number;
+  window.Key(kW, true);
+  const u32 walking = Query().packet_number;
+  CHECK(walking != neutral);
+  CHECK(Query().packet_number == walking);
+  active = false;
+  const X_INPUT_STATE behind_overlay = Query();
+  CHECK((behind_overlay.gamepad.thumb_ly == 0 && behind_overlay.packet_number != walking));
 }
 
 TEST_CASE_METHOD(Fixture, "while a game loads, the mouse's first motion frees it for an overlay") {
@@ -246,7 +242,7 @@ TEST_CASE_METHOD(Fixture, "while a game loads, the mouse's first motion frees it
   CHECK(Poll().thumb_rx == 0);
 }
 
-TEST_CASE_METHOD(Fixture, "a dialog that leaves the keys to the game still gets the mouse") {
+TEST_CASE_METHOD(Fixture, "a dialog gets the mouse, and moving it there does not steer") {
   const ScopedFlag mouse("mnk_mouse", "true");
   mnk::SetMouseLookActive(true);
   Poll();
@@ -268,6 +264,7 @@ TEST_CASE_METHOD(Fixture, "mouse look captures the pointer and steers the right 
     window.Move(0, 0, 1e9f, -300);
     const X_INPUT_GAMEPAD pad = Poll();
     CHECK((pad.thumb_rx == 32767 && pad.thumb_ry == 30000));
+    CHECK(Query().gamepad == pad);  // in the same frame
   }
   SECTION("by recentering, whose jump is no motion") {
     window.has_pointer_lock = false;

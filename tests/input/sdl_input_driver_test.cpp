@@ -1,5 +1,6 @@
 #include "input/sdl/sdl_input_driver.h"
 
+#include <qel/input/input_system.h>
 #include <qel/status.h>
 
 #include <algorithm>
@@ -109,6 +110,25 @@ TEST_CASE_METHOD(Fixture, "an SDL gamepad's events become its state") {
   CHECK((caps.gamepad.buttons == 0xF3FF && caps.flags == 0));
   const X_INPUT_VIBRATION vibration = {1, 1};
   CHECK(driver->SetDeviceVibration(kFirst, &vibration) == error::kFunctionFailed);  // no motors
+}
+
+TEST_CASE_METHOD(Fixture, "a gamepad shows its player's number, also after another was replaced") {
+  InputSystem system(nullptr);
+  system.AddDriver(std::move(driver));
+  system.SetDeviceAssignment(std::make_unique<SlotAssignment>());
+  const auto shown_number = [&](SDL_JoystickID id) {
+    SDL_PumpEvents();
+    (void)system.GetState(0, nullptr);
+    return SDL_GetGamepadPlayerIndexForID(id);
+  };
+  const SDL_JoystickID first = Attach();
+  const SDL_JoystickID second = Attach();
+  CHECK((shown_number(first) == 0 && shown_number(second) == 1));
+  SDL_DetachVirtualJoystick(first);
+  CHECK(shown_number(second) == 1);
+  CHECK(shown_number(Attach()) == 0);
+  CHECK(shown_number(second) == 1);
+  system.Shutdown();
 }
 
 TEST_CASE("the mappings file's fate is logged") {

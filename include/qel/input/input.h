@@ -99,6 +99,8 @@ struct X_INPUT_GAMEPAD {
   endian_store<i16> thumb_ly;
   endian_store<i16> thumb_rx;
   endian_store<i16> thumb_ry;
+
+  bool operator==(const X_INPUT_GAMEPAD&) const = default;
 };
 static_assert(sizeof(X_INPUT_GAMEPAD) == 12);
 

@@ -47,8 +47,8 @@ class InputDriver {
   virtual X_RESULT GetDeviceKeystroke(DeviceId id, u32 flags, X_INPUT_KEYSTROKE* keystroke) = 0;
   // The window must outlive the driver, or be closed before it is deleted.
   virtual void OnWindowAvailable(ui::Window* /*window*/) {}
-  // While a dialog blocks the input, the guest's state queries do not reach the driver.
-  virtual void OnUIBlockingChanged(bool /*blocked*/) {}
+  // Lets a gamepad show its player's number.
+  virtual void OnSlotAssigned(DeviceId /*id*/, i32 /*slot*/) {}
 
   // Drivers that honour the callback report neutral input while it returns false. It is called on
   // guest threads and on the UI thread.

@@ -43,15 +43,16 @@ class InputSystem : public system::IInputSystem {
   // These return error::kDeviceNotConnected for a user without a device, and leave the record
   // unchanged on any failure.
   X_RESULT GetState(u32 user, X_INPUT_STATE* state);
-  // Ignores the blockers.
+  // For dialogs: ignores the blockers, and knows only the gamepads, because the keys that are typed
+  // into a dialog are not the emulated pad's buttons.
   X_RESULT GetStateForUI(u32 user, X_INPUT_STATE* state);
   X_RESULT GetCapabilities(u32 user, u32 flags, X_INPUT_CAPABILITIES* caps);
   X_RESULT SetState(u32 user, const X_INPUT_VIBRATION* vibration);
   X_RESULT GetKeystroke(u32 user, u32 flags, X_INPUT_KEYSTROKE* keystroke);
 
-  // Called in pairs around a dialog. While there is a blocker, GetState reports a neutral pad for
-  // every user, and GetKeystroke only the releases of keys that the game has seen pressed. What is
-  // down when one is removed stays hidden until it is released.
+  // Called in pairs around a dialog. While there is a blocker, GetState reports a neutral pad, and
+  // GetKeystroke only the releases of keys that the game has seen pressed. What is down when one is
+  // removed stays hidden until it is released.
   void AddUIInputBlocker();
   void RemoveUIInputBlocker();
 
@@ -64,14 +65,8 @@ class InputSystem : public system::IInputSystem {
     DeviceInfo info;
     InputDriver* driver;
   };
-  struct StickRange {
-    u16 x = 0;
-    u16 y = 0;
-  };
   struct User {
     bool connected = false;
-    StickRange left_stick;
-    StickRange right_stick;
     u16 hidden_buttons = 0;
   };
   struct DeviceKeystroke {
@@ -79,6 +74,7 @@ class InputSystem : public system::IInputSystem {
     X_INPUT_KEYSTROKE keystroke;
   };
   enum class HeldButtons { kShow, kHide, kStartHiding };
+  enum class Devices { kAll, kGamepads };
 
   X_RESULT QueryState(u32 user, HeldButtons held_buttons, X_INPUT_STATE* state);
 
@@ -92,10 +88,9 @@ class InputSystem : public system::IInputSystem {
   // Valid until the next call.
   const std::vector<const Device*>& DevicesForUser(u32 user);
   const Device* ChooseDeviceForUser(u32 user);
-  std::optional<X_INPUT_STATE> MergeUserState(u32 user);
+  std::optional<X_INPUT_STATE> MergeUserState(u32 user, Devices devices);
   // Returns whether the user's connection changed.
   bool UpdateConnectedUser(u32 user, bool connected);
-  void AdjustDeadzoneLevels(u32 user, X_INPUT_GAMEPAD* gamepad) const;
   X_RESULT TakeKeystroke(const Device& device, u32 flags, X_INPUT_KEYSTROKE* keystroke);
   bool BelongsToDialog(DeviceId device, const X_INPUT_KEYSTROKE& keystroke);
   void DiscardPresses();

@@ -7,7 +7,8 @@
 // For users that have more than one device.
 namespace qel::input {
 
-// ORs the buttons, and keeps the larger trigger, axis magnitude and packet number.
+// ORs the buttons, and keeps the larger trigger and axis magnitude. Adds the packet numbers,
+// because the sum changes with each of them.
 void MergeInto(X_INPUT_STATE& into, const X_INPUT_STATE& from);
 
 // True if no button is down and the triggers and sticks show no more than resting noise.

@@ -23,6 +23,8 @@ namespace qel::input::mnk {
 namespace {
 
 constexpr double kStickUnitsPerPixel = 200;
+// Some games query the pad several times a frame, and each of these queries must see the motion.
+constexpr u64 kMouseSampleMs = 8;
 
 std::atomic<bool> mouse_look_active = false;
 
@@ -75,12 +77,6 @@ void MnkInputDriver::OnWindowAvailable(ui::Window* window) {
   });
 }
 
-// The player needs the pointer to answer a dialog.
-void MnkInputDriver::OnUIBlockingChanged(bool blocked) {
-  blocked_by_ui_ = blocked;
-  if (blocked && want_capture_.exchange(false)) capture_update_.Request();
-}
-
 void MnkInputDriver::DetachFromWindow() {
   ui::Window* window = std::exchange(attached_window_, nullptr);
   if (!window) return;
@@ -91,11 +87,7 @@ void MnkInputDriver::DetachFromWindow() {
 }
 
 void MnkInputDriver::EnumerateDevices(std::vector<DeviceInfo>& out) {
-  if (!IsEnabled()) {
-    // No state query will come to give the pointer back.
-    if (want_capture_.exchange(false)) capture_update_.Request();
-    return;
-  }
+  if (!IsEnabled()) return;
   const bool keyboard = IsPassthrough();
   out.push_back({.id = kDeviceId,
                  .name = keyboard ? "Keyboard" : "Keyboard and Mouse",
@@ -107,30 +99,35 @@ bool MnkInputDriver::IsPadActive() const {
   return FLAGS_mnk_mode_storage_() && !IsPassthrough() && focused_ && is_active();
 }
 
-bool MnkInputDriver::WantsCapture() const {
-  return IsPadActive() && HasMouseLook() && !blocked_by_ui_;
-}
-
 X_RESULT MnkInputDriver::GetDeviceState(DeviceId id, X_INPUT_STATE* state) {
   if (!Owns(id)) return error::kDeviceNotConnected;
-  const bool active = IsPadActive();
-  want_capture_ = WantsCapture();
   capture_update_.Request();
   if (IsPassthrough()) return error::kDeviceNotConnected;
 
+  const bool active = IsPadActive();
   const std::lock_guard lock(mutex_);
   X_INPUT_GAMEPAD pad{};
   if (active) {
     pad = SynthesizeGamepad(bindings_.FindDown(keys_));
     if (HasMouseLook()) {
-      pad.thumb_rx = AddMouseMotion(pad.thumb_rx, mouse_motion_.x);
-      pad.thumb_ry = AddMouseMotion(pad.thumb_ry, -mouse_motion_.y);
+      const MouseMotion motion = SampleMouseMotion();
+      pad.thumb_rx = AddMouseMotion(pad.thumb_rx, motion.x);
+      pad.thumb_ry = AddMouseMotion(pad.thumb_ry, -motion.y);
     }
-    mouse_motion_ = {};
-    ++packet_number_;
   }
-  if (state) *state = {packet_number_, pad};
+  // Games skip a state whose packet number they know.
+  if (pad != state_.gamepad) state_ = {state_.packet_number + 1, pad};
+  if (state) *state = state_;
   return error::kSuccess;
+}
+
+MouseMotion MnkInputDriver::SampleMouseMotion() {
+  const u64 now = clock_ms_();
+  if (now - mouse_sample_ms_ >= kMouseSampleMs) {
+    mouse_sample_ms_ = now;
+    mouse_sample_ = std::exchange(mouse_motion_, {});
+  }
+  return mouse_sample_;
 }
 
 X_RESULT MnkInputDriver::GetDeviceCapabilities(DeviceId id, u32, X_INPUT_CAPABILITIES* caps) {
@@ -184,10 +181,7 @@ void MnkInputDriver::OnKeyChar(ui::KeyEvent& event) {
 
 void MnkInputDriver::OnMouseMove(ui::MouseEvent& event) {
   // A game that is loading makes no query, which would give the pointer back to an overlay.
-  if (capture_.captured() && (!WantsCapture() || attached_window_->IsPointerNeeded())) {
-    want_capture_ = false;
-    ReleaseMouse();
-  }
+  if (!WantsCapture()) ReleaseMouse();
   if (!IsEnabled() || !focused_) return;
   const MouseMotion motion = capture_.Track(*attached_window_, event);
   // The next query would turn the way to an overlay's button into a jerk of the stick.
@@ -201,7 +195,6 @@ void MnkInputDriver::OnGotFocus(ui::UISetupEvent&) { focused_ = true; }
 
 void MnkInputDriver::OnLostFocus(ui::UISetupEvent&) {
   focused_ = false;
-  want_capture_ = false;
   ReleaseMouse();
   const std::lock_guard lock(mutex_);
   keys_.reset();
@@ -227,8 +220,12 @@ void MnkInputDriver::SetKeyState(ui::VirtualKey key, bool down) {
   keystrokes_.SetDown(active ? bindings_.FindDown(keys_) : PadControlSet{}, clock_ms_());
 }
 
+bool MnkInputDriver::WantsCapture() const {
+  return IsPadActive() && HasMouseLook() && !attached_window_->IsPointerNeeded();
+}
+
 void MnkInputDriver::ApplyMouseCaptureFromUIThread() {
-  if (!want_capture_ || attached_window_->IsPointerNeeded()) return ReleaseMouse();
+  if (!WantsCapture()) return ReleaseMouse();
   if (!capture_.captured()) capture_.Capture(*attached_window_);
 }
 
@@ -237,7 +234,7 @@ void MnkInputDriver::ReleaseMouse() {
   if (!capture_.captured()) return;
   capture_.Release(*attached_window_);
   const std::lock_guard lock(mutex_);
-  mouse_motion_ = {};
+  mouse_motion_ = mouse_sample_ = {};
 }
 
 }  // namespace qel::input::mnk

@@ -18,8 +18,8 @@ namespace qel::input::mnk {
 // Keyboard and mouse as one shared device: an emulated pad (`mnk_mode`), or a USB keyboard that
 // only reports keystrokes (`mnk_passthrough`, which wins).
 //
-// Window events arrive on the UI thread and queries on guest threads. Queries decide whether the
-// mouse should be captured, and the UI thread carries that out.
+// Window events arrive on the UI thread and queries on guest threads. Each query has the UI thread
+// check whether the mouse should be captured.
 class MnkInputDriver final : public InputDriver,
                              private ui::WindowInputListener,
                              private ui::WindowListener {
@@ -37,7 +37,6 @@ class MnkInputDriver final : public InputDriver,
   X_RESULT SetDeviceVibration(DeviceId id, const X_INPUT_VIBRATION* vibration) override;
   X_RESULT GetDeviceKeystroke(DeviceId id, u32 flags, X_INPUT_KEYSTROKE* keystroke) override;
   void OnWindowAvailable(ui::Window* window) override;
-  void OnUIBlockingChanged(bool blocked) override;
 
  private:
   void OnKeyDown(ui::KeyEvent& event) override;
@@ -53,6 +52,9 @@ class MnkInputDriver final : public InputDriver,
   void HandleKey(const ui::KeyEvent& event, bool down);
   void SetKeyState(ui::VirtualKey key, bool down);
   bool IsPadActive() const;
+  MouseMotion SampleMouseMotion();  // requires mutex_
+
+  // UI thread only.
   bool WantsCapture() const;
   void ApplyMouseCaptureFromUIThread();
   void ReleaseMouse();
@@ -65,8 +67,6 @@ class MnkInputDriver final : public InputDriver,
   MouseCapture capture_;
 
   std::atomic<bool> focused_ = true;
-  std::atomic<bool> blocked_by_ui_ = false;
-  std::atomic<bool> want_capture_ = false;
   UIThreadTask capture_update_{[this] { ApplyMouseCaptureFromUIThread(); }};
 
   std::mutex mutex_;  // guards all that follows; taken inside the configuration registry's lock
@@ -74,8 +74,10 @@ class MnkInputDriver final : public InputDriver,
   KeyBindings bindings_;
   KeyStates keys_;
   KeystrokeQueue keystrokes_{clock_ms_()};
-  MouseMotion mouse_motion_;  // since the last query
-  u32 packet_number_ = 0;
+  MouseMotion mouse_motion_;  // since the last sample
+  MouseMotion mouse_sample_;  // that queries see
+  u64 mouse_sample_ms_ = 0;
+  X_INPUT_STATE state_{};  // that the last query saw
 };
 
 }  // namespace qel::input::mnk

@@ -13,7 +13,8 @@
 #include "input/sdl/gamepad_traits.h"
 
 QEL_DEFINE_FLAG(std::string, hid_mappings_file, "gamecontrollerdb.txt", "Input",
-                "Path to SDL gamecontroller mappings file");
+                "Path to SDL gamecontroller mappings file")
+    .lifecycle(qel::cvar::Lifecycle::RequiresRestart);
 
 namespace qel::input::sdl {
 namespace {
@@ -195,6 +196,12 @@ X_RESULT SDLInputDriver::GetDeviceKeystroke(DeviceId id, u32, X_INPUT_KEYSTROKE*
   if (!next) return kErrorEmpty;
   *keystroke = *next;
   return error::kSuccess;
+}
+
+void SDLInputDriver::OnSlotAssigned(DeviceId id, i32 slot) {
+  const std::lock_guard lock(state_mutex_);
+  const ControllerState* controller = FindDevice(id);
+  if (controller) SDL_SetGamepadPlayerIndex(controller->gamepad, slot);
 }
 
 }  // namespace qel::input::sdl

@@ -30,6 +30,7 @@ class SDLInputDriver final : public InputDriver, private ui::WindowListener {
   X_RESULT SetDeviceVibration(DeviceId id, const X_INPUT_VIBRATION* vibration) override;
   X_RESULT GetDeviceKeystroke(DeviceId id, u32 flags, X_INPUT_KEYSTROKE* keystroke) override;
   void OnWindowAvailable(ui::Window* window) override;
+  void OnSlotAssigned(DeviceId id, i32 slot) override;
 
  private:
   struct ControllerState {

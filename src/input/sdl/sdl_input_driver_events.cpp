@@ -92,7 +92,6 @@ void SDLInputDriver::OnControllerDeviceAdded(SDL_JoystickID instance_id) {
                            .subtype = ClassifyXInputSubType(SDL_GetJoystickType(joystick), name)};
   const size_t index = controllers_.size();
   controllers_.push_back({gamepad, instance_id, info});
-  SDL_SetGamepadPlayerIndex(gamepad, static_cast<int>(index));
   LogGamepadAdded(gamepad, info, index);
 }
 
@@ -107,9 +106,6 @@ void SDLInputDriver::OnControllerDeviceRemoved(SDL_JoystickID instance_id) {
                removed->info.name.empty() ? "?" : removed->info.name, removed->info.guid);
   SDL_CloseGamepad(removed->gamepad);
   controllers_.erase(controllers_.begin() + (removed - controllers_.data()));
-  for (int index = 0; const ControllerState& controller : controllers_) {
-    SDL_SetGamepadPlayerIndex(controller.gamepad, index++);
-  }
   QEL_LOG_INFO(log::core, "SDL OnControllerDeviceRemoved: {} device(s) remain.",
                controllers_.size());
 }

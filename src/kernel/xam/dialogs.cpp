@@ -1,6 +1,7 @@
 #include "kernel/xam/dialogs.h"
 
 #include <imgui.h>
+#include <qel/input/input.h>
 #include <qel/kernel/xam.h>
 #include <qel/string/utf8.h>
 
@@ -10,6 +11,8 @@
 
 namespace qel::kernel::xam {
 namespace {
+
+using namespace input::button;
 
 std::vector<XamDialog*> open_dialogs;  // oldest first
 
@@ -43,8 +46,8 @@ int LimitLength(ImGuiInputTextCallbackData* data) {
 
 void CloseDialogsFromUIThread() { XamDialog::CloseAll(); }
 
-XamDialog::XamDialog(ui::ImGuiDrawer* drawer, std::string title)
-    : ImGuiDialog(drawer), title_(std::move(title)) {
+XamDialog::XamDialog(ui::ImGuiDrawer* drawer, u32 user, std::string title)
+    : ImGuiDialog(drawer), title_(std::move(title)), pads_(user) {
   open_dialogs.push_back(this);
 }
 
@@ -82,24 +85,35 @@ void XamDialog::OnDraw(ImGuiIO&) {
   ImGui::EndPopup();
 }
 
-MessageBoxDialog::MessageBoxDialog(ui::ImGuiDrawer* drawer, const std::string& title,
+u16 XamDialog::TakePadPresses() {
+  if (ImGui::IsWindowFocused()) return pads_.TakePresses();
+  // What is held when an overlay in front of the dialog closes is no answer.
+  pads_.IgnoreHeldButtons();
+  return 0;
+}
+
+MessageBoxDialog::MessageBoxDialog(ui::ImGuiDrawer* drawer, u32 user, const std::string& title,
                                    std::string description, std::vector<std::string> buttons,
                                    u32 default_button)
-    : XamDialog(drawer, title.empty() ? "Message Box" : title),
+    : XamDialog(drawer, user, title.empty() ? "Message Box" : title),
       description_(std::move(description)),
       buttons_(std::move(buttons)),
       chosen_button_(default_button),
       selected_button_(default_button < buttons_.size() ? default_button : 0) {}
 
-// The arrow keys select a button. Returns whether Enter pressed it.
+// The arrow keys and the directional pad select a button. Returns whether Enter or A pressed it.
 bool MessageBoxDialog::HandleKeys() {
+  const u16 pad_presses = TakePadPresses();
   // The keys may be meant for an overlay in front of the box.
   if (!ImGui::IsWindowFocused()) return false;
-  if (ImGui::IsKeyPressed(ImGuiKey_LeftArrow) && selected_button_ > 0) --selected_button_;
-  if (ImGui::IsKeyPressed(ImGuiKey_RightArrow) && selected_button_ + 1 < buttons_.size()) {
+  const auto is_pressed = [pad_presses](ImGuiKey key, u16 pad_button) {
+    return ImGui::IsKeyPressed(key) || pad_presses & pad_button;
+  };
+  if (is_pressed(ImGuiKey_LeftArrow, kDpadLeft) && selected_button_ > 0) --selected_button_;
+  if (is_pressed(ImGuiKey_RightArrow, kDpadRight) && selected_button_ + 1 < buttons_.size()) {
     ++selected_button_;
   }
-  return ImGui::IsKeyPressed(ImGuiKey_Enter, /*repeat=*/false);
+  return ImGui::IsKeyPressed(ImGuiKey_Enter, /*repeat=*/false) || pad_presses & kA;
 }
 
 bool MessageBoxDialog::DrawContents(bool is_first_frame) {
@@ -125,26 +139,32 @@ bool MessageBoxDialog::DrawContents(bool is_first_frame) {
   return answered;
 }
 
-KeyboardInputDialog::KeyboardInputDialog(ui::ImGuiDrawer* drawer, const std::string& title,
-                                         const std::string& description,
+KeyboardInputDialog::KeyboardInputDialog(ui::ImGuiDrawer* drawer, u32 user,
+                                         const std::string& title, const std::string& description,
                                          std::u16string_view default_text, std::size_t max_length)
-    : XamDialog(drawer, KeyboardTitle(title, description)),
+    : XamDialog(drawer, user, KeyboardTitle(title, description)),
       description_(title.empty() ? "" : description),
       max_length_(max_length),
       edit_buffer_(3 * max_length + 1) {  // a unit of UTF-16 takes up to 3 bytes of UTF-8
   std::ranges::copy(TruncateToUtf8(default_text, max_length), edit_buffer_.begin());
 }
 
-bool KeyboardInputDialog::DrawContents(bool is_first_frame) {
+bool KeyboardInputDialog::DrawContents(bool) {
   if (!description_.empty()) ui::DrawDialogText(description_);
-  if (is_first_frame) ImGui::SetKeyboardFocusHere(0);
+  // The field loses the keyboard when Escape or the mouse is pressed.
+  if (field_needs_keyboard_ && !ImGui::IsAnyItemActive()) {
+    ImGui::SetKeyboardFocusHere(0);
+    field_needs_keyboard_ = false;
+  }
   const bool entered =
       ImGui::InputText("##body", edit_buffer_.data(), edit_buffer_.size(),
                        ImGuiInputTextFlags_EnterReturnsTrue | ImGuiInputTextFlags_CallbackEdit,
                        LimitLength, &max_length_);
-  const bool accepted = ImGui::Button("OK") || entered;
+  if (ImGui::IsItemDeactivated()) field_needs_keyboard_ = true;
+  const u16 pad_presses = TakePadPresses();
+  const bool accepted = ImGui::Button("OK") || entered || pad_presses & kA;
   ImGui::SameLine();
-  const bool dismissed = ImGui::Button("Cancel");
+  const bool dismissed = ImGui::Button("Cancel") || pad_presses & kB;
   ImGui::Spacing();
   cancelled_ = !accepted;
   return accepted || dismissed;

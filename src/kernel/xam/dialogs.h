@@ -9,6 +9,8 @@
 #include <utility>
 #include <vector>
 
+#include "kernel/xam/dialog_pads.h"
+
 namespace qel::kernel::xam {
 
 // A modal dialog of the system library. UI thread only. ImGui keeps one modal popup open at a time,
@@ -25,10 +27,13 @@ class XamDialog : public ui::ImGuiDialog {
   void set_close_callback(std::function<void()> callback) { close_callback_ = std::move(callback); }
 
  protected:
-  XamDialog(ui::ImGuiDrawer* drawer, std::string title);
+  // `user` is the player who is asked, or kAnyUser.
+  XamDialog(ui::ImGuiDrawer* drawer, u32 user, std::string title);
 
   // Draws the inside of the popup. Returns true once the user has answered.
   virtual bool DrawContents(bool is_first_frame) = 0;
+  // For DrawContents, which calls it in every frame.
+  u16 TakePadPresses();
 
  private:
   enum class Phase { kQueued, kNext, kShown, kClosedByQuitting };
@@ -37,14 +42,15 @@ class XamDialog : public ui::ImGuiDialog {
   void OnClose() final;
 
   const std::string title_;
+  DialogPads pads_;
   Phase phase_ = Phase::kQueued;
   std::function<void()> close_callback_;
 };
 
 class MessageBoxDialog : public XamDialog {
  public:
-  MessageBoxDialog(ui::ImGuiDrawer* drawer, const std::string& title, std::string description,
-                   std::vector<std::string> buttons, u32 default_button);
+  MessageBoxDialog(ui::ImGuiDrawer* drawer, u32 user, const std::string& title,
+                   std::string description, std::vector<std::string> buttons, u32 default_button);
 
   u32 chosen_button() const { return chosen_button_; }
 
@@ -61,7 +67,7 @@ class MessageBoxDialog : public XamDialog {
 class KeyboardInputDialog : public XamDialog {
  public:
   // `max_length` counts units of UTF-16, as the title does.
-  KeyboardInputDialog(ui::ImGuiDrawer* drawer, const std::string& title,
+  KeyboardInputDialog(ui::ImGuiDrawer* drawer, u32 user, const std::string& title,
                       const std::string& description, std::u16string_view default_text,
                       std::size_t max_length);
 
@@ -74,6 +80,7 @@ class KeyboardInputDialog : public XamDialog {
   const std::string description_;
   std::size_t max_length_;
   std::vector<char> edit_buffer_;
+  bool field_needs_keyboard_ = true;
   bool cancelled_ = true;
 };
 

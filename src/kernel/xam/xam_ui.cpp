@@ -57,8 +57,8 @@ X_RESULT XamShowMessageBoxUI_entry(u32 user_index, u32 title_ptr, u32 text_ptr, 
   }
   return plXamDispatchDialog<MessageBoxDialog>(
       [title = ReadWideTextAsUtf8(title_ptr), text = ReadWideTextAsUtf8(text_ptr),
-       buttons = ReadLabels(labels.host_address(), button_count), default_button] {
-        return new MessageBoxDialog(Drawer(), title, text, buttons, default_button);
+       buttons = ReadLabels(labels.host_address(), button_count), user_index, default_button] {
+        return new MessageBoxDialog(Drawer(), user_index, title, text, buttons, default_button);
       },
       [button_out](MessageBoxDialog* dialog) {
         // Also without an answer, for titles that ignore the result.
@@ -89,8 +89,9 @@ X_RESULT XamShowKeyboardUI_entry(u32 user_index, u32 flags, u32 default_text_ptr
   }
   return plXamDispatchDialogEx<KeyboardInputDialog>(
       [title = ReadWideTextAsUtf8(title_ptr), description = ReadWideTextAsUtf8(description_ptr),
-       default_text, max_length = capacity == 0 ? 0 : capacity - 1] {
-        return new KeyboardInputDialog(Drawer(), title, description, default_text, max_length);
+       user_index, default_text, max_length = capacity == 0 ? 0 : capacity - 1] {
+        return new KeyboardInputDialog(Drawer(), user_index, title, description, default_text,
+                                       max_length);
       },
       // Cancelling shows only in the extended error.
       [=](KeyboardInputDialog* dialog, u32& extended_error, u32&) {
@@ -125,9 +126,9 @@ void XamShowDirtyDiscErrorUI_entry(u32 user_index) {
                 "This indicates a disc/file read error - check that all game files exist");
   if (Drawer()) {
     plXamDispatchDialog<MessageBoxDialog>(
-        [] {
+        [user_index] {
           return new MessageBoxDialog(
-              Drawer(), "Disc Read Error",
+              Drawer(), user_index, "Disc Read Error",
               "There's been an issue reading content from the game disc.\n"
               "This is likely caused by bad or unimplemented file IO calls.",
               {"OK"}, 0);

@@ -9,6 +9,7 @@
 #include "kernel/guest_access.h"
 #include "kernel/xam/guest_text.h"
 #include "kernel/xam/results.h"
+#include "kernel/xam/ui_dispatch.h"
 #include "kernel/xam/users.h"
 
 // Who is signed in and what they may do. Online features have fixed answers.
@@ -134,11 +135,14 @@ X_RESULT XamUserAreUsersFriends_entry(u32 user_index, u32, u32, MappedPtr<be_u32
 }
 QEL_EXPORT(XamUserAreUsersFriends)
 
-// The user is signed in already, so the title only hears that the dialog is over.
+// The user is signed in already, so the title only hears that the dialog has opened and closed.
 X_RESULT XamShowSigninUI_entry() {
-  system::kernel_state()->BroadcastNotification(system::notification::kSignInChanged, 1);
-  system::kernel_state()->BroadcastNotification(system::notification::kSystemUI, 0);
-  return error::kSuccess;
+  return plXamDispatchHeadless(
+      [] {
+        system::kernel_state()->BroadcastNotification(system::notification::kSignInChanged, 1);
+        return error::kSuccess;
+      },
+      0);
 }
 QEL_EXPORT(XamShowSigninUI)
 

@@ -21,15 +21,26 @@ using namespace qel;
 using namespace qel::test;
 using input::DeviceId;
 using kernel::xam::plXamIsUIActive;
+using namespace input::button;
 
-struct FakePad : input::InputDriver {
-  FakePad() : InputDriver(nullptr, 0) {}
+// The gamepads of the first two players.
+struct {
+  std::atomic<bool> connected = true;
+  std::atomic<u16> buttons = 0;
+  std::atomic<i16> stick_x = 0;
+} pads[2];
+
+struct FakePads : input::InputDriver {
+  FakePads() : InputDriver(nullptr, 0) {}
   X_STATUS Setup() override { return 0; }
   void EnumerateDevices(std::vector<input::DeviceInfo>& out) override {
-    out.push_back({.id = DeviceId{77}});
+    for (const u64 id : {0, 1}) {
+      if (pads[id].connected) out.push_back({.id = DeviceId{kFirstId + id}});
+    }
   }
-  X_RESULT GetDeviceState(DeviceId, input::X_INPUT_STATE* state) override {
-    *state = {.gamepad = {buttons.load()}};
+  X_RESULT GetDeviceState(DeviceId id, input::X_INPUT_STATE* state) override {
+    const auto& pad = pads[u64(id) - kFirstId];
+    *state = {.gamepad = {.buttons = pad.buttons.load(), .thumb_lx = pad.stick_x.load()}};
     return 0;
   }
   X_RESULT GetDeviceCapabilities(DeviceId, u32, input::X_INPUT_CAPABILITIES* caps) override {
@@ -41,13 +52,12 @@ struct FakePad : input::InputDriver {
     return input::kErrorEmpty;
   }
 
-  static inline std::atomic<u16> buttons;
+  static constexpr u64 kFirstId = 77;
 };
 
 std::unique_ptr<input::InputSystem> CreateInput(bool tool_mode) {
   auto system = input::CreateDefaultInputSystem(tool_mode);
-  system->AddDriver(std::make_unique<FakePad>());
-  FakePad::buttons = 0;
+  system->AddDriver(std::make_unique<FakePads>());
   return system;
 }
 
@@ -57,7 +67,13 @@ struct DialogFixture : ImGuiFixture, XamFixture {
     runtime.set_app_context(&context);
     runtime.set_imgui_drawer(&drawer);
   }
-  ~DialogFixture() { Quit(); }
+  ~DialogFixture() {
+    Quit();
+    for (auto& pad : pads) {
+      pad.connected = true;
+      pad.buttons = 0;
+    }
+  }
 
   void Quit() {
     context.QuitFromUIThread();
@@ -83,16 +99,26 @@ struct DialogFixture : ImGuiFixture, XamFixture {
     Settle();
   }
 
+  template <typename T>
+  void Tap(std::atomic<T>& control, int value) {
+    control = static_cast<T>(value);
+    Settle();
+    control = 0;
+    Settle();
+  }
+
   // Its default is "No". Needs a kernel thread.
-  u64 MessageBox(std::u16string_view question, MappedPtr<be_u32> button, u32 overlapped) {
+  u64 MessageBox(std::u16string_view question, MappedPtr<be_u32> button, u32 overlapped,
+                 u32 user = 0) {
     const auto labels = NewWords({NewWideText(u"Yes"), NewWideText(u"No"), NewWideText(u"Hidden")});
-    return Call("XamShowMessageBoxUI", 0, 0, NewWideText(question), 2, labels, 1, 0, button,
+    return Call("XamShowMessageBoxUI", user, 0, NewWideText(question), 2, labels, 1, 0, button,
                 overlapped);
   }
-  system::object_ref<system::XThread> AskAndWait(const char16_t* question,
-                                                 MappedPtr<be_u32> button) {
-    auto thread = system::make_object<system::XHostThread>(
-        kernel, 0, 0, [=, this] { return static_cast<int>(MessageBox(question, button, 0)); });
+  system::object_ref<system::XThread> AskAndWait(const char16_t* question, MappedPtr<be_u32> button,
+                                                 u32 user = 0) {
+    auto thread = system::make_object<system::XHostThread>(kernel, 0, 0, [=, this] {
+      return static_cast<int>(MessageBox(question, button, 0, user));
+    });
     REQUIRE(thread->Create() == 0);
     return thread;
   }
@@ -105,6 +131,7 @@ struct DialogFixture : ImGuiFixture, XamFixture {
 
 TEST_CASE_METHOD(DialogFixture, "a message box pauses the game and hides the closing button") {
   const u32 listener = Run("XamNotifyCreateListener", 1, 10);
+  CHECK(GuestButtons() == 0);  // which also announces the gamepads
   Drain(listener);
   const auto button = New<be_u32>(9);
   const auto thread = AskAndWait(u"Really?", button);
@@ -112,16 +139,76 @@ TEST_CASE_METHOD(DialogFixture, "a message box pauses the game and hides the clo
   CHECK_FALSE(text.contains("Hidden"));
   CHECK(WaitUntil(plXamIsUIActive));
   CHECK(Drain(listener) == Notifications{{9, 1}});
-  FakePad::buttons = input::button::kA;
+  pads[0].buttons = kX;
   CHECK(GuestButtons() == 0);
+  CHECK(Run("XamInputGetState", 2, 0, New<input::X_INPUT_STATE>()) == 1167);
 
   Activate("Message Box", "Yes", 0);
   thread->Wait();
   CHECK((*button == 0 && thread->exit_status() == 0));
   CHECK(Run("XamIsUIActive") == 0);
   CHECK(std::ranges::count(Drain(listener), std::pair(9u, 0u)) == 1);
-  FakePad::buttons = input::button::kA | input::button::kB;
-  CHECK(GuestButtons() == input::button::kB);
+  pads[0].buttons = kX | kB;
+  CHECK(GuestButtons() == kB);
+}
+
+TEST_CASE_METHOD(DialogFixture, "a gamepad answers a message box, but not with what it held") {
+  pads[0].buttons = kA;
+  const auto button = New<be_u32>(9);
+  const auto thread = AskAndWait(u"Really?", button);
+  REQUIRE(Shows("Really?"));
+  u32 expected = 1;
+  SECTION("A alone") { Tap(pads[0].buttons, 0); }
+  SECTION("the directional pad first") {
+    Tap(pads[0].buttons, kDpadLeft);
+    expected = 0;
+  }
+  SECTION("the stick first") {
+    Tap(pads[0].buttons, 0);
+    Tap(pads[0].stick_x, -20000);
+    Tap(pads[0].stick_x, 20000);
+    Tap(pads[0].stick_x, -20000);
+    expected = 0;
+  }
+  SECTION("what is held when an overlay closes") {
+    std::optional<ui::ConsoleDialog> console(std::in_place, &drawer, nullptr);
+    Settle();
+    pads[0].buttons = 0;
+    Settle();
+    pads[0].buttons = kA;
+    Settle();
+    console.reset();
+    Settle();
+    REQUIRE(text.contains("Really?"));
+    pads[0].buttons = 0;
+    Settle();
+  }
+  CHECK(text.contains("Really?"));
+  Tap(pads[0].buttons, kA);
+  thread->Wait();
+  CHECK(*button == expected);
+}
+
+TEST_CASE_METHOD(DialogFixture, "only the player who is asked answers, unless without a gamepad") {
+  const struct {
+    u32 asked_user;
+    bool has_pad, first_answers, second_answers;
+  } cases[] = {{0, true, true, false},
+               {0, false, false, true},
+               {1, true, false, true},
+               {0xFF, true, true, true}};
+  for (const auto& row : cases) {
+    for (const int player : {0, 1}) {
+      CAPTURE(row.asked_user, row.has_pad, player);
+      pads[0].connected = row.has_pad;
+      const auto thread = AskAndWait(u"Really?", New<be_u32>(), row.asked_user);
+      REQUIRE(Shows("Really?"));
+      Tap(pads[player].buttons, kA);
+      CHECK(text.contains("Really?") != (player == 0 ? row.first_answers : row.second_answers));
+      Press(ui::VirtualKey::kReturn);
+      thread->Wait();
+    }
+  }
 }
 
 TEST_CASE_METHOD(DialogFixture, "the keyboard answers a message box, starting at its default") {
@@ -276,6 +363,19 @@ TEST_CASE_METHOD(DialogFixture, "the keyboard dialog returns its text, or that i
     expected = u"long ";
     extended_error = 0;
   }
+  SECTION("Escape, which leaves the field, and then another text") {
+    Press(ui::VirtualKey::kEscape);
+    Type("new");
+    Press(ui::VirtualKey::kReturn);
+    expected = u"new";
+    extended_error = 0;
+  }
+  SECTION("A on a gamepad") {
+    Tap(pads[0].buttons, kA);
+    expected = u"abcde";
+    extended_error = 0;
+  }
+  SECTION("B on a gamepad") { Tap(pads[0].buttons, kB); }
   SECTION("Cancel") { Activate("Name", "Cancel"); }
   SECTION("the window closes") { Quit(); }
   CHECK(Await(request) == 0);

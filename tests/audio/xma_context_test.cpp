@@ -181,8 +181,15 @@ TEST_CASE_METHOD(Fixture, "a frame's length field may be split between packets")
   CHECK(DecodeAll(ending) == first);
   CHECK((data.error_status == 0 && !data.IsAnyInputBufferValid()));
   // Without the XMA2 mark, the headers' frame counts do not help.
-  for (size_t i = 0; i < stream.packets.size(); i += kPacketBytes) stream.packets[i + 2] &= ~7;
-  CHECK(DecodeAll(stream.packets).size() == (frames.size() - 1) * kFrame);
+  for (size_t i = 0; i < stream.packets.size(); i += kPacketBytes) {
+    stream.packets[i] &= 3;
+    stream.packets[i + 2] &= ~7;
+  }
+  CHECK(DecodeAll(stream.packets) == whole);
+  Begin(packets.first(end * kPacketBytes));
+  CHECK(Drain() == first);
+  SupplySecondBuffer(packets.subspan(end * kPacketBytes));
+  CHECK(Join({first, Drain()}) == whole);
 }
 
 TEST_CASE_METHOD(Fixture, "skip counts pass over packets") {
@@ -194,6 +201,33 @@ TEST_CASE_METHOD(Fixture, "skip counts pass over packets") {
   CHECK(DecodeAll(three).size() == 23 * kFrame);
   three[3] = three[kPacketBytes + 3] = 255;
   CHECK(DecodeAll(three) == once);
+}
+
+TEST_CASE_METHOD(Fixture, "streams that share a buffer do not mix") {
+  std::vector<BitString> frames = ToneFrames();
+  const auto ends_with_frame_start = [&] {
+    const std::vector<u8> packets = PackFrames(frames).packets;
+    return xma::HasFrameStart(&packets[packets.size() - kPacketBytes]);
+  };
+  while (ends_with_frame_start()) {
+    frames.push_back(frames[frames.size() - 11]);
+    REQUIRE(frames.size() < 400);
+  }
+  const std::vector<u8> packets = PackFrames(frames).packets;
+  const Pcm whole = DecodeAll(packets);
+  REQUIRE(whole.size() == (frames.size() - 1) * kFrame);
+
+  frames.insert(frames.end(), 12, frames[5]);
+  const std::vector<u8> longer = PackFrames(frames).packets;
+  std::vector<u8> shared;
+  for (size_t i = 0; i < packets.size(); i += kPacketBytes) {
+    for (const u8* packet : {&packets[i], &longer[i], &longer[i]}) {
+      shared.insert(shared.end(), packet, packet + kPacketBytes);
+      shared[shared.size() - kPacketBytes + 3] = 2;  // packets of the others follow
+    }
+  }
+  CHECK(DecodeAll(shared) == whole);
+  CHECK((data.error_status == 0 && !data.IsAnyInputBufferValid()));
 }
 
 TEST_CASE_METHOD(Fixture, "a loop repeats its frames, less the trimmed subframes") {

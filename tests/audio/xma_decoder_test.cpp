@@ -26,7 +26,8 @@ TEST_CASE_METHOD(Fixture, "there are 320 XMA contexts, handed out lowest first")
 
   const u32 context = first + 64 * 70;
   memory.Fill(context, 64, 0xFF);
-  CHECK(decoder.ReleaseContext(context));
+  const u32 in_other_window = 0xA0000000 + memory.GetPhysicalAddress(context);
+  CHECK((context != in_other_window && decoder.ReleaseContext(in_other_window)));
   CHECK(XMA_CONTEXT_DATA::Load(memory.TranslateVirtual(context)) == XMA_CONTEXT_DATA{});
   for (const u32 bad : {context, first - 1, first + 0x5000}) CHECK(!decoder.ReleaseContext(bad));
   CHECK(decoder.AllocateContext() == context);

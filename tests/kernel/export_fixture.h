@@ -27,10 +27,12 @@ namespace qel::test {
 struct ExportFixture {
   static constexpr u32 kCode = 0x82000000;
 
+  using AudioFactory = decltype(RuntimeConfig::audio_factory);
   using InputFactory = decltype(RuntimeConfig::input_factory);
 
-  explicit ExportFixture(InputFactory input_factory = {})
-      : setup(runtime.Setup({.input_factory = std::move(input_factory),
+  explicit ExportFixture(InputFactory input_factory = {}, AudioFactory audio_factory = {})
+      : setup(runtime.Setup({.audio_factory = std::move(audio_factory),
+                             .input_factory = std::move(input_factory),
                              .kernel_hook = kernel::InitializeKernel,
                              .tool_mode = true})) {
     REQUIRE(setup == 0);

@@ -77,8 +77,10 @@ class XmaContext {
   const u8* GetPacket(const XMA_CONTEXT_DATA& data, u32 buffer, u32 index) const;
   // Returns null if the guest has not supplied it.
   const u8* GetNextPacket(const XMA_CONTEXT_DATA& data, u32 next_index) const;
-  // Moves to the first frame that begins in packet `index` or later, or else to the other buffer.
+  // Moves to the stream's first frame that begins in packet `index` or later, or else to the other
+  // buffer.
   void SeekToPacket(XMA_CONTEXT_DATA& data, u32 index) const;
+  bool SeekInCurrentBuffer(XMA_CONTEXT_DATA& data, u32 index) const;
 
   u32 id_ = 0;
   memory::Memory* memory_ = nullptr;

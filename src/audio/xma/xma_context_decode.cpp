@@ -37,13 +37,13 @@ void XmaContext::Decode(XMA_CONTEXT_DATA& data) {
   const u8* packet = GetPacket(data, data.current_buffer, index);
   const PacketHeader header = GetPacketHeader(packet);
   const u32 first_frame = header.first_frame_offset + kHeaderBits;
+  const u32 next_index = GetNextPacketIndex(packet, index);
   if (header.skip_count == PacketHeader::kSkipPacket || first_frame >= kPacketBits) {
-    return SeekToPacket(data, index + 1);
+    return SeekToPacket(data, next_index);
   }
   data.input_buffer_read_offset =
       std::max<u32>(data.input_buffer_read_offset, index * kPacketBits + first_frame);
 
-  const u32 next_index = index + header.skip_count + 1;
   PacketPair pair;
   const std::optional<Frame> frame = AssembleFrame(data, packet, next_index, pair);
   if (!frame) return;
@@ -72,9 +72,11 @@ std::optional<XmaContext::Frame> XmaContext::AssembleFrame(XMA_CONTEXT_DATA& dat
   if (!length_known || frame.size_bits > bits_in_packet) {
     const u8* next = GetNextPacket(data, next_index);
     if (!next) {
-      // If the header does not count a frame here, these bits are the padding after the last one.
+      // If an XMA2 header does not count a frame here, these bits are the padding after the last
+      // one.
       const bool length_is_split =
-          bits_in_packet < kFrameLengthBits && GetPacketFrameCount(packet) == info.frame_count;
+          bits_in_packet < kFrameLengthBits &&
+          (!IsPacketXma2Type(packet) || GetPacketFrameCount(packet) == info.frame_count);
       if (length_known || length_is_split) {
         data.error_status = XMA_CONTEXT_DATA::kErrorMissingInput;
       } else {
@@ -161,21 +163,23 @@ const u8* XmaContext::GetNextPacket(const XMA_CONTEXT_DATA& data, u32 next_index
 }
 
 void XmaContext::SeekToPacket(XMA_CONTEXT_DATA& data, u32 index) const {
-  for (; index < data.GetCurrentInputBufferPacketCount(); ++index) {
-    const u8* packet = GetPacket(data, data.current_buffer, index);
-    if (!HasFrameStart(packet)) continue;
-    data.input_buffer_read_offset = index * kPacketBits + GetPacketFrameOffset(packet);
-    return;
-  }
+  if (SeekInCurrentBuffer(data, index)) return;
   data.SwapInputBuffer();
-  if (!data.IsCurrentInputBufferValid()) return;
-  const u8* first = GetPacket(data, data.current_buffer, 0);
-  if (HasFrameStart(first)) {
-    data.input_buffer_read_offset = GetPacketFrameOffset(first);
-  } else {
-    // The buffer holds only the end of the stream's last frame.
-    data.SwapInputBuffer();
+  if (!data.IsCurrentInputBufferValid() || SeekInCurrentBuffer(data, 0)) return;
+  // The buffer holds only the end of the stream's last frame.
+  data.SwapInputBuffer();
+}
+
+bool XmaContext::SeekInCurrentBuffer(XMA_CONTEXT_DATA& data, u32 index) const {
+  while (index < data.GetCurrentInputBufferPacketCount()) {
+    const u8* packet = GetPacket(data, data.current_buffer, index);
+    if (HasFrameStart(packet)) {
+      data.input_buffer_read_offset = index * kPacketBits + GetPacketFrameOffset(packet);
+      return true;
+    }
+    index = GetNextPacketIndex(packet, index);
   }
+  return false;
 }
 
 }  // namespace qel::audio

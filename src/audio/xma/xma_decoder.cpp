@@ -131,9 +131,11 @@ bool XmaDecoder::BlockOnContext(u32 guest_ptr, bool poll) {
 }
 
 int XmaDecoder::GetContextId(u32 guest_ptr) const {
-  const u32 offset = guest_ptr - context_array_;
-  return context_array_ && offset < kContextArrayBytes ? static_cast<int>(offset / kRecordBytes)
-                                                       : -1;
+  if (!context_array_) return -1;
+  // A title may name the record through any window onto physical memory.
+  const u32 offset =
+      memory_->GetPhysicalAddress(guest_ptr) - memory_->GetPhysicalAddress(context_array_);
+  return offset < kContextArrayBytes ? static_cast<int>(offset / kRecordBytes) : -1;
 }
 
 u32 XmaDecoder::MMIOReadRegisterThunk(void*, void* decoder, u32 address) {

@@ -47,6 +47,11 @@ inline u32 GetPacketFrameOffset(const u8* packet) {
   return GetPacketHeader(packet).first_frame_offset + kHeaderBits;
 }
 inline bool HasFrameStart(const u8* packet) { return GetPacketFrameOffset(packet) <= kPayloadBits; }
+// Packets of other streams may be between those of one stream.
+inline u32 GetNextPacketIndex(const u8* packet, u32 index) {
+  const u32 skipped = GetPacketSkipCount(packet);
+  return index + 1 + (skipped == PacketHeader::kSkipPacket ? 0 : skipped);
+}
 
 struct PacketInfo {
   u32 frame_count = 0;

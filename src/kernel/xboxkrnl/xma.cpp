@@ -96,6 +96,8 @@ X_STATUS XMAInitializeContext_entry(Context context, const X_XMA_CONTEXT_INIT* i
   data.is_stereo = init->is_stereo != 0;
   data.sample_rate = init->sample_rate;
   SetLoop(data, init->loop);
+  // Otherwise, a pass that still runs would write its old loop count into the new record.
+  StoreXmaContextIndexedRegister(xma_register::kClear, context);
   data.Store(context.host_address());
   return StoreXmaContextIndexedRegister(xma_register::kClear, context);
 }

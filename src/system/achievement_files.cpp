@@ -44,7 +44,8 @@ std::expected<StoredUnlocks, std::string> ReadUnlocks(const fs::path& path) {
       }
       const toml::table* entry = value.as_table();
       const i64 time = entry ? (*entry)["filetime"].value_or(i64{0}) : 0;
-      stored.times.try_emplace(id, time ? static_cast<u64>(time) : now);
+      // A negative time would be written as a number that TOML does not have.
+      stored.times.try_emplace(id, time > 0 ? static_cast<u64>(time) : now);
     }
   } else if (const toml::array* ids = unlocked.as_array()) {
     stored.has_times = false;
@@ -161,9 +162,13 @@ void AchievementManager::LoadUnlockState() {
   if (!stored) {
     QEL_LOG_WARN(log::sys, "Failed to parse unlock save {}: {}", path_to_utf8(path),
                  stored.error());
-    // The next unlock writes a new file. The damaged one is kept, because it may be repairable by
-    // hand.
-    fs::rename(path, fs::path(path) += ".damaged", error);
+    // The next unlock writes a new file. The damaged ones are kept, because they may be repairable
+    // by hand.
+    fs::path kept = fs::path(path) += ".damaged";
+    for (u32 i = 2; fs::exists(kept, error); ++i) {
+      kept = fs::path(path) += fmt::format(".damaged{}", i);
+    }
+    fs::rename(path, kept, error);
     return;
   }
   lock.lock();

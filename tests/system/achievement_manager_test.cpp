@@ -66,6 +66,28 @@ TEST_CASE("an achievement whose file cannot be written is saved at the end") {
   CHECK(next.IsUnlocked(1));
 }
 
+TEST_CASE("a file of achievements that was edited by hand is not lost") {
+  const qel::test::TempDir dir;
+  const auto load = [&](std::string_view text) {
+    dir.Write("unlocks.toml", text);
+    AchievementManager manager;
+    manager.SetUnlockSavePath(dir.path() / "unlocks.toml");
+    manager.LoadUnlockState();
+    manager.RegisterAchievement({2});
+    manager.UnlockAchievement(2, Silent);
+    AchievementManager next;
+    next.SetUnlockSavePath(dir.path() / "unlocks.toml");
+    next.LoadUnlockState();
+    CHECK(next.IsUnlocked(2));
+    return next.IsUnlocked(1);
+  };
+  CHECK(load("[unlocked.1]\nfiletime = -5\n"));
+  CHECK_FALSE(load("first ["));
+  CHECK_FALSE(load("second ["));
+  CHECK(qel::test::ReadAll(dir.path() / "unlocks.toml.damaged") == "first [");
+  CHECK(qel::test::ReadAll(dir.path() / "unlocks.toml.damaged2") == "second [");
+}
+
 TEST_CASE("copies of a game that run at once keep each other's achievements") {
   constexpr u32 kCopies = 4, kOwn = 10, kShared = 1000;
   const qel::test::TempDir dir;

@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <qel/log_config.h>
 #include <qel/platform/debug.h>
+#include <qel/thread/host_code.h>
 #include <spdlog/sinks/basic_file_sink.h>
 #include <spdlog/sinks/dist_sink.h>
 #include <spdlog/sinks/ringbuffer_sink.h>
@@ -307,6 +308,7 @@ void ShutdownLogging() {
 }
 
 void FlushLogging() {
+  const thread::HostCodeScope host_code;
   Logging& state = State();
   std::lock_guard lock(state.mutex);
   for (const LogCategoryEntry& row : state.rows) {
@@ -394,6 +396,8 @@ spdlog::logger* EnabledLogger(LogCategoryId id, int level) {
 
 void WriteLog(spdlog::logger& logger, int level, const LogSite& site, fmt::string_view format,
               fmt::format_args args) {
+  // Hooks log in guest code, where a thread can be stopped. It would keep the sinks' locks.
+  const thread::HostCodeScope host_code;
   fmt::memory_buffer text;
   fmt::vformat_to(fmt::appender(text), format, args);
   logger.log(spdlog::source_loc{site.file, site.line, site.function},
@@ -402,6 +406,7 @@ void WriteLog(spdlog::logger& logger, int level, const LogSite& site, fmt::strin
 }
 
 void WriteFatal(const LogSite& site, fmt::string_view format, fmt::format_args args) {
+  const thread::HostCodeScope host_code;
   const std::string message = fmt::vformat(format, args);
   if (const auto logger = GetLogger()) {
     WriteLog(*logger, spdlog::level::critical, site, "[FATAL] {}", fmt::make_format_args(message));

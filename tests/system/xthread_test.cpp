@@ -1,4 +1,5 @@
 #include <fmt/format.h>
+#include <qel/logging.h>
 #include <qel/system/guest_records.h>
 #include <qel/system/spin_lock.h>
 #include <qel/system/thread_state.h>
@@ -103,6 +104,35 @@ TEST_CASE_METHOD(ThreadFixture, "a thread finds its stack, its processor and its
   CHECK(with_startup->exit_status() == 0);
 }
 
+TEST_CASE_METHOD(ThreadFixture, "guest code begins with the default floating-point mode") {
+  static std::vector<u32> modes;
+  modes.clear();
+  // What generated code does between scalar and vector arithmetic.
+  const u32 function = AddFunction([](PPCContext& ctx, u8*) {
+    ctx.fpscr.disableFlushMode();
+    ctx.fpscr.enableFlushModeUnconditional();
+    constexpr u32 kStatusFlags = 0x3F;
+    modes.push_back(PPCFPSCRRegister::getcsr() & ~kStatusFlags);
+    ctx.fpscr.disableFlushModeUnconditional();
+  });
+  // A host thread inherits its creator's rounding.
+  const u32 own_mode = PPCFPSCRRegister::getcsr();
+  PPCFPSCRRegister::setcsr(own_mode | PPCFPSCRRegister::kRoundingMask);
+  const auto with_apc = Start(function, 0, XThread::kCreateSuspended);
+  const auto callback = make_object<XHostThread>(kernel, 0, 0, [&] {
+    dispatcher.Execute(XThread::GetCurrentThread()->thread_state(), function, nullptr, 0);
+    return 0;
+  });
+  REQUIRE(callback->Create() == 0);
+  PPCFPSCRRegister::setcsr(own_mode);
+  Join(callback);
+  with_apc->EnqueueApc(function, 0, 0, 0);
+  with_apc->Resume();
+  Join(with_apc);
+  constexpr u32 kMaskedExceptions = 0x1F80;
+  CHECK(modes == std::vector<u32>(3, kMaskedExceptions | PPCFPSCRRegister::kFlushMask));
+}
+
 TEST_CASE_METHOD(ThreadFixture, "the guest's threads take turns on the processors") {
   const u32 returns = AddFunction([](PPCContext&, u8*) {});
   const auto first = Start(returns);
@@ -185,6 +215,23 @@ TEST_CASE_METHOD(ThreadFixture, "a thread that suspends itself is resumed, howev
   while (!thread->is_running()) std::this_thread::yield();
   while (thread->is_running()) thread->Resume();
   Join(thread);
+}
+
+TEST_CASE_METHOD(ThreadFixture, "a thread that logs in guest code leaves the log to others") {
+  static std::atomic<u32> records;
+  const u32 logs = AddFunction([](PPCContext&, u8*) {
+    while (true) {
+      QEL_LOG_INFO(log::krnl, "record {}", ++records);
+    }
+  });
+  for (int i = 0; i < 50; ++i) {
+    records = 0;
+    const auto thread = Start(logs);
+    while (records < 10) std::this_thread::yield();
+    thread->Terminate(0);
+    // Waits for ever if the thread was stopped inside the log.
+    QEL_LOG_INFO(log::krnl, "the thread has ended");
+  }
 }
 
 TEST_CASE_METHOD(ThreadFixture, "a thread is suspended only once it has released its spin lock") {

@@ -278,6 +278,11 @@ void XThread::Run() {
   thread::set_current_thread_name(name());
   perf::IncrementCounter(perf::CounterId::kActiveThreads);
   current_thread = this;
+  // Whatever runs on this thread may call guest code, not only a guest thread's function. The host
+  // thread inherits its creator's rounding.
+  PPCFPSCRRegister& fpscr = thread_state_->context()->fpscr;
+  fpscr.InitHost();
+  fpscr.restoreGuestBits(0);
   running_.store(true, std::memory_order_release);
   Execute();
 }
@@ -321,7 +326,6 @@ void XThread::Execute() {
   } else {
     context.r3.u64 = params.start_context;
   }
-  context.fpscr.InitHost();
   main_fiber_ = thread::Fiber::ConvertCurrentThread();
   QEL_LOG_NOISY_DEBUG(log::sys, "XThread::Execute - Calling function at {:08X}", target);
   {

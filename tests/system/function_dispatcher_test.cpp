@@ -75,6 +75,21 @@ void Jump(PPCContext& ctx, u8*) {
   ctx.r3.u64 = qel::runtime::ResolveIndirectFunction(ctx.r3.u32) != nullptr;
 }
 
+TEST_CASE_METHOD(WithExecutable, "a function is found while another module is being loaded") {
+  constexpr u32 kLibrary = 0x84000000;
+  REQUIRE(dispatcher.SetFunction(kCode + 8, First));
+  REQUIRE(dispatcher.InitializeFunctionTable(kLibrary, 0x1000, kLibrary, 0x10000, false));
+  // The dispatcher is locked meanwhile.
+  dispatcher.RegisterModule("library", kLibrary, [](IModuleRegistrar* registrar) {
+    const auto resolve = [] { return qel::runtime::ResolveIndirectFunction(kCode + 8); };
+    CHECK(std::async(std::launch::async, resolve).get() == First);
+    registrar->SetFunction(kLibrary, Second);
+  });
+  CHECK(qel::runtime::ResolveIndirectFunction(kLibrary) == Second);
+  dispatcher.UnregisterModule("library");
+  CHECK(qel::runtime::ResolveIndirectFunction(kLibrary) == qel::runtime::InvalidFunctionTrap);
+}
+
 TEST_CASE_METHOD(Fixture, "a jump to a label without code names the function and the labels") {
   const u32 code = kCode + 0x10000;
   auto& heap = *memory.LookupHeap(kCode);
@@ -178,6 +193,24 @@ TEST_CASE_METHOD(WithExecutable, "a module has 16384 thunks behind its code") {
   }
   CHECK(dispatcher.AllocateThunk(First, 0) == 0);
   CHECK(Slot(kTable, kCode, kCode + kCodeSize + 16383 * 4) == First);
+}
+
+TEST_CASE_METHOD(WithExecutable, "a thunk follows a library's function when that is loaded again") {
+  constexpr u32 kLibrary = 0x84000000;
+  u32 thunk = 0;
+  for (PPCFunc* const function : {First, Second}) {
+    REQUIRE(dispatcher.InitializeFunctionTable(kLibrary, 0x1000, kLibrary, 0x10000, false));
+    dispatcher.RegisterModule("library", kLibrary, [&](IModuleRegistrar* registrar) {
+      registrar->SetFunction(kLibrary + 4, function);
+    });
+    if (thunk) CHECK(Slot(kTable, kCode, thunk) == function);
+    CHECK(dispatcher.GetThunkOf(kLibrary, kCode) == 0);
+    thunk = dispatcher.GetThunkOf(kLibrary + 4, kCode);
+    CHECK(thunk == kCode + kCodeSize);
+    CHECK(dispatcher.GetFunction(thunk) == function);
+    dispatcher.UnregisterModule("library");
+    CHECK(dispatcher.GetFunction(thunk) == nullptr);
+  }
 }
 
 TEST_CASE_METHOD(WithExecutable, "a module's functions and thunks go with it") {

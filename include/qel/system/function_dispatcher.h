@@ -79,6 +79,11 @@ class FunctionDispatcher final : public IModuleRegistrar {
   // module.
   [[nodiscard]] u32 AllocateThunk(PPCFunc* function, u32 caller_address);
 
+  // The thunk through which the module that holds `caller_address` calls another module's function.
+  // It follows the function when that module is unloaded and loaded again. Returns 0 when there is
+  // none left.
+  [[nodiscard]] u32 GetThunkOf(u32 function_address, u32 caller_address);
+
   // The code base of the module whose code or thunks include the address, or 0.
   u32 FindCallerModuleBase(u32 guest_address);
 
@@ -111,6 +116,8 @@ class FunctionDispatcher final : public IModuleRegistrar {
     u32 image_size;
     u32 next_thunk;
     u32 thunk_end;
+    // Those for functions of other modules, by the function's address.
+    std::unordered_map<u32, u32> thunks{};
   };
 
   struct ModuleRegistration {
@@ -123,6 +130,8 @@ class FunctionDispatcher final : public IModuleRegistrar {
   ModuleTableInfo* FindThunkModule(u32 caller_address);
   bool LiesInImage(u32 guest_address) const;
   void ForgetFunction(u32 guest_address);
+  // After modules have come or gone: binds the thunks to what is at their functions' addresses now.
+  void UpdateThunks();
 
   PPCFunc* FindForExecute(u32 guest_address);
 

@@ -5,10 +5,8 @@
 
 #include <cstddef>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 
 namespace qel::runtime {
 class ElfModule;
@@ -79,10 +77,6 @@ class UserModule : public XModule {
   bool is_dll_module_ = false;
   u32 entry_point_ = 0;
   u32 stack_size_ = 0;
-
-  std::mutex thunk_mutex_;
-  // By (base of the calling module << 16 | ordinal); guarded by thunk_mutex_.
-  std::unordered_map<u64, u32> thunks_;
 };
 
 // A guest path in the form by which modules are compared: no device, "/" between the parts, lower

@@ -6,13 +6,17 @@
 #include <qel/system/heap.h>
 #include <qel/types.h>
 
+#include <atomic>
 #include <cstddef>
+#include <deque>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <utility>
 #include <vector>
 
 struct PPCContext;
+using PPCFunc = void(PPCContext& ctx, u8* base);
 
 namespace qel::runtime {
 class MMIOHandler;
@@ -129,16 +133,22 @@ class Memory {
   [[nodiscard]] bool InitializeFunctionTable(u32 code_base, u32 code_size, u32 image_base,
                                              u32 image_size);
   bool DestroyFunctionTable(u32 code_base);
-  bool SetFunction(u32 guest_address, void (*function)(PPCContext& ctx, u8* base));
+  bool SetFunction(u32 guest_address, PPCFunc* function);
+  // Null if no table has a function there. Takes no lock.
+  PPCFunc* GetFunction(u32 guest_address) const;
   bool HasAnyFunctionTable();
 
  private:
   friend class PhysicalHeap;
 
+  // Read without a lock, so it stays when its module is unloaded, for the next one with that
+  // layout.
   struct FunctionTable {
-    u32 address;
-    u32 code_base;
-    u32 code_size;
+    const u32 address;
+    const u32 code_base;
+    const u32 code_size;
+    const FunctionTable* const next;
+    std::atomic<bool> in_use;
   };
 
   struct InvalidationCallback {
@@ -150,6 +160,8 @@ class Memory {
     u32 first;
     u32 last;
   };
+
+  std::optional<std::atomic_ref<PPCFunc*>> FindFunctionSlot(u32 guest_address) const;
 
   // Null for addresses outside the windows on physical memory.
   const PhysicalHeap* LookupWindow(u32 address) const;
@@ -180,7 +192,8 @@ class Memory {
 
   // Taken inside the function dispatcher's lock.
   std::mutex function_table_mutex_;
-  std::vector<FunctionTable> function_tables_;
+  std::deque<FunctionTable> function_tables_;
+  std::atomic<const FunctionTable*> newest_function_table_ = nullptr;
 
   FileMappingHandle section_ = kInvalidFileMapping;
   std::vector<void*> views_;

@@ -146,6 +146,31 @@ u32 FunctionDispatcher::AllocateThunk(PPCFunc* function, u32 caller_address) {
   return thunk;
 }
 
+u32 FunctionDispatcher::GetThunkOf(u32 function_address, u32 caller_address) {
+  const std::lock_guard lock(mutex_);
+  PPCFunc* const function = GetFunction(function_address);
+  ModuleTableInfo* const module = FindThunkModule(caller_address);
+  if (!function || !module) return 0;
+  if (const auto known = module->thunks.find(function_address); known != module->thunks.end()) {
+    return known->second;
+  }
+  const u32 thunk = AllocateThunk(function, caller_address);
+  if (thunk) module->thunks.emplace(function_address, thunk);
+  return thunk;
+}
+
+void FunctionDispatcher::UpdateThunks() {
+  for (const ModuleTableInfo& module : module_tables_) {
+    for (const auto& [function_address, thunk] : module.thunks) {
+      if (PPCFunc* const function = GetFunction(function_address)) {
+        SetFunction(thunk, function);
+      } else {
+        ForgetFunction(thunk);
+      }
+    }
+  }
+}
+
 FunctionDispatcher::ModuleTableInfo* FunctionDispatcher::FindThunkModule(u32 caller_address) {
   if (caller_address) {
     ModuleTableInfo* module = FindModuleByAddress(caller_address);
@@ -196,9 +221,11 @@ void FunctionDispatcher::RegisterModule(
     recorded_addresses_ = nullptr;
     // Nobody could take them back later, and their code may be unloaded now.
     for (u32 address : registration.addresses) ForgetFunction(address);
+    UpdateThunks();
     throw;
   }
   recorded_addresses_ = nullptr;
+  UpdateThunks();
   QEL_LOG_INFO(log::core, "Module '{}' registered {} functions", module_name,
                registration.addresses.size());
   registrations_.emplace(module_name, std::move(registration));
@@ -226,6 +253,7 @@ std::optional<std::pair<u32, u32>> FunctionDispatcher::UnregisterModule(
     module_tables_.erase(module);
   }
   registrations_.erase(registration);
+  UpdateThunks();
   return thunks;
 }
 
@@ -301,10 +329,12 @@ void InvalidFunctionTrap(PPCContext& ctx, u8*) {
 }
 
 PPCFunc* ResolveIndirectFunction(u32 guest_address) {
-  // A thread that was stopped in here would keep the dispatcher's lock.
-  const thread::HostCodeScope host_code;
   FunctionDispatcher* dispatcher = FunctionDispatcher::instance();
   if (!dispatcher) return InvalidFunctionTrap;
+  // Modules call each other often, so this comes before anything that locks.
+  if (PPCFunc* function = dispatcher->memory()->GetFunction(guest_address)) return function;
+  // A thread that was stopped in here would keep the dispatcher's lock.
+  const thread::HostCodeScope host_code;
   if (PPCFunc* function = dispatcher->GetFunction(guest_address)) return function;
   // The trap comes too late for this: a function that jumps to it has left the host's stack.
   QEL_LOG_CRITICAL(

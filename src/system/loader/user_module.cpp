@@ -222,17 +222,8 @@ X_STATUS UserModule::GetSection(std::string_view name, u32* address_out, u32* si
 u32 UserModule::GetProcAddressByOrdinal(u16 ordinal, u32 caller_address) {
   const u32 address = xex_ ? xex_->GetProcAddress(ordinal) : 0;
   if (address == 0 || caller_address == 0) return address;
-  runtime::FunctionDispatcher* dispatcher = kernel_state()->function_dispatcher();
-  PPCFunc* function = dispatcher->GetFunction(address);
-  if (!function) return address;
-
-  // Calls through a thunk in the caller's own module are faster. A cached thunk may have been
-  // released with that module and reused for another function.
-  std::lock_guard lock(thunk_mutex_);
-  u32& thunk = thunks_[u64{dispatcher->FindCallerModuleBase(caller_address)} << 16 | ordinal];
-  if (thunk == 0 || dispatcher->GetFunction(thunk) != function) {
-    thunk = dispatcher->AllocateThunk(function, caller_address);
-  }
+  // Calls through a thunk in the caller's own module are faster.
+  const u32 thunk = kernel_state()->function_dispatcher()->GetThunkOf(address, caller_address);
   return thunk ? thunk : address;
 }
 

@@ -34,40 +34,61 @@ bool Memory::InitializeFunctionTable(u32 code_base, u32 code_size, u32 image_bas
   }
   Zero(table_address, u32(table_size));
   std::lock_guard lock(function_table_mutex_);
-  function_tables_.push_back({table_address, code_base, code_size});
+  const auto known = std::ranges::find_if(function_tables_, [&](const FunctionTable& table) {
+    return table.address == table_address && table.code_base == code_base &&
+           table.code_size == code_size;
+  });
+  if (known != function_tables_.end()) {
+    known->in_use = true;
+  } else {
+    newest_function_table_ = &function_tables_.emplace_back(table_address, code_base, code_size,
+                                                            newest_function_table_, true);
+  }
   return true;
 }
 
 bool Memory::DestroyFunctionTable(u32 code_base) {
   std::lock_guard lock(function_table_mutex_);
-  const auto table = std::find_if(
-      function_tables_.begin(), function_tables_.end(),
-      [code_base](const FunctionTable& table) { return table.code_base == code_base; });
+  const auto table =
+      std::ranges::find_if(function_tables_, [code_base](const FunctionTable& table) {
+        return table.in_use && table.code_base == code_base;
+      });
   if (table == function_tables_.end()) return false;
   QEL_LOG_DEBUG(log::sys, "Destroying function table at {:08X}, size {:08X} for code {:08X}-{:08X}",
                 table->address, GetTableSize(table->code_size), code_base,
                 code_base + table->code_size);
+  table->in_use = false;
   LookupHeap(table->address)->Release(table->address);
-  function_tables_.erase(table);
   return true;
 }
 
-bool Memory::SetFunction(u32 guest_address, void (*function)(PPCContext& ctx, u8* base)) {
-  std::lock_guard lock(function_table_mutex_);
-  for (const FunctionTable& table : function_tables_) {
-    const u32 offset = guest_address - table.code_base;
-    if (offset >= table.code_size + kThunkReserveSize) continue;
-    // Generated code reads the slot without a lock and must never see half a pointer.
-    std::atomic_ref(*TranslateVirtual<decltype(function)*>(table.address + offset * 2))
-        .store(function);
-    return true;
+// Generated code reads the slots without a lock and must never see half a pointer.
+std::optional<std::atomic_ref<PPCFunc*>> Memory::FindFunctionSlot(u32 guest_address) const {
+  for (const FunctionTable* table = newest_function_table_; table; table = table->next) {
+    const u32 offset = guest_address - table->code_base;
+    if (offset >= table->code_size + kThunkReserveSize || !table->in_use) continue;
+    if (offset % 4 != 0) break;
+    return std::atomic_ref(*TranslateVirtual<PPCFunc**>(table->address + offset * 2));
   }
-  return false;
+  return std::nullopt;
+}
+
+bool Memory::SetFunction(u32 guest_address, PPCFunc* function) {
+  std::lock_guard lock(function_table_mutex_);
+  const auto slot = FindFunctionSlot(guest_address);
+  if (slot) slot->store(function);
+  return slot.has_value();
+}
+
+PPCFunc* Memory::GetFunction(u32 guest_address) const {
+  const auto slot = FindFunctionSlot(guest_address);
+  return slot ? slot->load(std::memory_order_relaxed) : nullptr;
 }
 
 bool Memory::HasAnyFunctionTable() {
   std::lock_guard lock(function_table_mutex_);
-  return !function_tables_.empty();
+  return std::ranges::any_of(function_tables_,
+                             [](const FunctionTable& table) { return table.in_use.load(); });
 }
 
 }  // namespace qel::memory

@@ -30,30 +30,29 @@ constexpr std::string_view kLoadShiftControl =
 constexpr Emitter kEmitters[] = {
     // The guest leaves all but the addressed element open, so element loads take the whole block.
     {{kLvx, kLvxl, kLvx128, kLvxl128, kLvebx, kLvehx, kLvewx, kLvewx128}, Line, kLoadBlock},
-    {{kStvx, kStvxl, kStvx128}, Line, kStoreBlock},
+    {{kStvx, kStvxl, kStvx128, kStvxl128}, Line, kStoreBlock},
 
     // An unaligned load or store is a left one at its address and a right one 16 bytes further on.
-    // The right load at
-    // an aligned address loads nothing and must not touch memory.
-    {{kLvlx, kLvlx128},
+    // The right load at an aligned address loads nothing and must not touch memory.
+    {{kLvlx, kLvlxl, kLvlx128, kLvlxl128},
      Line,
      "\t$temp.u32 = $a1$g2.u32;\n"
      "\tsimde_mm_store_si128((simde__m128i*)$v0.u8, simde_mm_shuffle_epi8("
      "*(volatile simde__m128i*)QEL_RAW_ADDR($temp.u32 & ~0xF), "
      "simde_mm_load_si128((simde__m128i*)&VectorMaskL[($temp.u32 & 0xF) * 16])));"},
-    {{kLvrx, kLvrx128},
+    {{kLvrx, kLvrxl, kLvrx128, kLvrxl128},
      Line,
      "\t$temp.u32 = $a1$g2.u32;\n"
      "\tsimde_mm_store_si128((simde__m128i*)$v0.u8, $temp.u32 & 0xF ? simde_mm_shuffle_epi8("
      "*(volatile simde__m128i*)QEL_RAW_ADDR($temp.u32 & ~0xF), "
      "simde_mm_load_si128((simde__m128i*)&VectorMaskR[($temp.u32 & 0xF) * 16])) : "
      "simde_mm_setzero_si128());"},
-    {{kStvlx, kStvlx128, kStvlxl128},
+    {{kStvlx, kStvlxl, kStvlx128, kStvlxl128},
      Line,
      "\t$ea = $a1$g2.u32;\n"
      "\tfor (size_t i = 0; i < (16 - ($ea & 0xF)); i++)\n"
      "\t\tQEL_STORE_U8($ea + i, $v0.u8[15 - i]);"},
-    {{kStvrx, kStvrx128},
+    {{kStvrx, kStvrxl, kStvrx128, kStvrxl128},
      Line,
      "\t$ea = $a1$g2.u32;\n"
      "\tfor (size_t i = 0; i < ($ea & 0xF); i++)\n"
@@ -72,8 +71,8 @@ constexpr Emitter kEmitters[] = {
      "\t$ea = ($a1$g2.u32) & ~0x3;\n"
      "\tQEL_STORE_U32($ea, $v0.u32[3 - (($ea & 0xF) >> 2)]);"},
 
-    {{kLvsl}, Line, kLoadShiftControl, "VectorShiftTableL"},
-    {{kLvsr}, Line, kLoadShiftControl, "VectorShiftTableR"},
+    {{kLvsl, kLvsl128}, Line, kLoadShiftControl, "VectorShiftTableL"},
+    {{kLvsr, kLvsr128}, Line, kLoadShiftControl, "VectorShiftTableR"},
 };
 
 }  // namespace

@@ -121,6 +121,7 @@ enum class InstructionId : u16 {
   kLwarx, kStwcx, kLdarx, kStdcx,
   kLfsux, kLfdux, kStfsux, kStfdux, kStfiwx,
   kLvebx, kLvehx, kLvewx, kStvebx, kStvehx, kStvewx, kStvewx128,
+  kLvlxl, kLvrxl, kStvlxl, kStvrxl,
 
   // Vectors.
   kVaddubs, kVadduhs, kVadduws, kVaddsbs, kVaddshs, kVaddsws,

@@ -538,13 +538,13 @@ constexpr Opcode kOpcodes[] = {
     ROW(   0xFC0007FF, 0x7C00000C, "lvsl",        kLvsl,          VT, RA0, RB)
     ROW(   0xFC0007FF, 0x7C00004C, "lvsr",        kLvsr,          VT, RA0, RB)
     ROW(   0xFC0007FF, 0x7C00040E, "lvlx",        kLvlx,          VT, RA0, RB)
-    ROW(   0xFC0007FF, 0x7C00060E, "lvlxl",       kNone,          VT, RA0, RB)
+    ROW(   0xFC0007FF, 0x7C00060E, "lvlxl",       kLvlxl,         VT, RA0, RB)
     ROW(   0xFC0007FF, 0x7C00044E, "lvrx",        kLvrx,          VT, RA0, RB)
-    ROW(   0xFC0007FF, 0x7C00064E, "lvrxl",       kNone,          VT, RA0, RB)
+    ROW(   0xFC0007FF, 0x7C00064E, "lvrxl",       kLvrxl,         VT, RA0, RB)
     ROW(   0xFC0007FF, 0x7C00050E, "stvlx",       kStvlx,         VT, RA0, RB)
-    ROW(   0xFC0007FF, 0x7C00070E, "stvlxl",      kNone,          VT, RA0, RB)
+    ROW(   0xFC0007FF, 0x7C00070E, "stvlxl",      kStvlxl,        VT, RA0, RB)
     ROW(   0xFC0007FF, 0x7C00054E, "stvrx",       kStvrx,         VT, RA0, RB)
-    ROW(   0xFC0007FF, 0x7C00074E, "stvrxl",      kNone,          VT, RA0, RB)
+    ROW(   0xFC0007FF, 0x7C00074E, "stvrxl",      kStvrxl,        VT, RA0, RB)
 
     // 31: registers.
     ROW(   0xFC1FFFFF, 0x7C0102A6, "mfxer",       kMfxer,         RT)

@@ -395,9 +395,8 @@ TEST_CASE("instructions without an emitter fail only when they run") {
 
 TEST_CASE("the opcode table and the emitters have the same ids") {
   std::istringstream list(
-      "ba bc bca bcctr bcctrl bcl bcla bclr bclrl bla fre frsqrtes lvlxl128 lvrxl128 lvsl128 "
-      "lvsr128 mfspr mfvscr mtfsb0 mtfsb1 mtfsfi mtspr mtvscr sc stvrxl128 stvxl128 vavguw vmuleub "
-      "vmuleuh vmuloub vmulouh vrlb");
+      "ba bc bca bcctr bcctrl bcl bcla bclr bclrl bla fre frsqrtes mfspr mfvscr mtfsb0 mtfsb1 "
+      "mtfsfi mtspr mtvscr sc vavguw vmuleub vmuleuh vmuloub vmulouh vrlb");
   std::set<std::string> known_to_analysis_only(std::istream_iterator<std::string>(list), {});
   // An operand selects these two.
   std::map<InstructionId, std::string> names = {{InstructionId::kVupkhsh128, "vupkhsh128"},

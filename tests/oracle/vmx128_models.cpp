@@ -22,13 +22,14 @@ enum class PackedFormat {
   kPacked64 = 6,  // Three fields of 20 bits and one of 4
 };
 
-// Numbers to be packed come as 3.0 with the number added to its bit pattern, the shortest as 1.0.
+// Numbers to be packed come as 3.0 with the number added to its bit pattern. Unsigned fields are
+// unpacked as 1.0 with the field added to its bit pattern.
 constexpr i32 kThree = std::bit_cast<i32>(3.0f);
 constexpr i32 kOne = std::bit_cast<i32>(1.0f);
 
-u32 ClampedField(float value, i32 zero, int lowest, int highest, int bits) {
-  const float low = std::bit_cast<float>(zero + lowest);
-  const float high = std::bit_cast<float>(zero + highest);
+u32 ClampedField(float value, int lowest, int highest, int bits) {
+  const float low = std::bit_cast<float>(kThree + lowest);
+  const float high = std::bit_cast<float>(kThree + highest);
   if (value < low) value = low;
   if (value > high) value = high;
   return std::bit_cast<u32>(value) & ((1u << bits) - 1);
@@ -143,7 +144,7 @@ GuestVector Pack(const GuestVector& dest, const GuestVector& source, PackedForma
         break;
       }
       auto channel = [](float value) {
-        return ClampedField(std::isnan(value) ? 0 : value, kThree, 0, 255, 8);
+        return ClampedField(std::isnan(value) ? 0 : value, 0, 255, 8);
       };
       put_word(position, channel(w) << 24 | channel(x) << 16 | channel(y) << 8 | channel(z));
       if (mode >= 2) put_word(position + 1, 0);
@@ -153,9 +154,9 @@ GuestVector Pack(const GuestVector& dest, const GuestVector& source, PackedForma
       put_word(position, u32{ToShort(x)} << 16 | ToShort(y));
       break;
     case PackedFormat::kPacked32: {
-      auto field = [](float value) { return ClampedField(value, kThree, -511, 511, 10); };
+      auto field = [](float value) { return ClampedField(value, -511, 511, 10); };
       put_word(position,
-               ClampedField(w, kOne, 0, 3, 2) << 30 | field(z) << 20 | field(y) << 10 | field(x));
+               ClampedField(w, 0, 3, 2) << 30 | field(z) << 20 | field(y) << 10 | field(x));
       break;
     }
     case PackedFormat::kHalf2:

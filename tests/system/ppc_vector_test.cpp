@@ -181,8 +181,8 @@ TEST_CASE("unaligned loads find their bytes at every distance from a boundary") 
 TEST_CASE("the packing bounds are the floats of the extreme fields") {
   CHECK(kPack2101010_Min10 == 3.0f - 511 * 0x1p-22f);
   CHECK(kPack2101010_Max10 == 3.0f + 511 * 0x1p-22f);
-  CHECK(kPack2101010_Min2 == 1.0f);
-  CHECK(kPack2101010_Max2 == 1.0f + 3 * 0x1p-23f);
+  CHECK(kPack2101010_Min2 == 3.0f);
+  CHECK(kPack2101010_Max2 == 3.0f + 3 * 0x1p-22f);
 }
 
 }  // namespace

@@ -235,5 +235,5 @@ inline constexpr auto& VectorShiftTableR = qel::ppc::detail::kShiftR.bytes;
 // floats for the minimum and maximum of each field.
 inline constexpr float kPack2101010_Min10 = std::bit_cast<float>(0x403FFE01u);
 inline constexpr float kPack2101010_Max10 = std::bit_cast<float>(0x404001FFu);
-inline constexpr float kPack2101010_Min2 = std::bit_cast<float>(0x3F800000u);
-inline constexpr float kPack2101010_Max2 = std::bit_cast<float>(0x3F800003u);
+inline constexpr float kPack2101010_Min2 = std::bit_cast<float>(0x40400000u);
+inline constexpr float kPack2101010_Max2 = std::bit_cast<float>(0x40400003u);

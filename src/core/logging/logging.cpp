@@ -194,12 +194,14 @@ LogCategoryId sys() {
 }  // namespace log
 
 LogCategoryId RegisterLogCategory(const char* name) {
+  const thread::HostCodeScope host_code;
   Logging& state = State();
   std::lock_guard lock(state.mutex);
   return RegisterRow(state, name, {});
 }
 
 LogCategoryId RegisterLogSubcategory(const char* name, LogCategoryId parent) {
+  const thread::HostCodeScope host_code;
   Logging& state = State();
   std::lock_guard lock(state.mutex);
   const std::string parent_name =

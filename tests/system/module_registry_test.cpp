@@ -1,3 +1,5 @@
+#include <qel/filesystem/devices/host_path_device.h>
+#include <qel/filesystem/vfs.h>
 #include <qel/platform/dynamic_library.h>
 #include <qel/system/kernel_module.h>
 #include <qel/system/user_module.h>
@@ -66,6 +68,23 @@ TEST_CASE_METHOD(LoadedFixture,
   });
   CHECK(entry_point->calls == "attach detach attach detach ");
   CHECK(exports->GetProcAddressByOrdinal(kNtClose, kCode) == executable_thunk);
+}
+
+TEST_CASE_METHOD(LoadedFixture,
+                 "a library is unloaded after the package that it came from was closed") {
+  filesystem::VirtualFileSystem& file_system = *kernel->file_system();
+  for (const std::string device : {"\\Device\\Content\\1\\", "\\Device\\Content\\2\\"}) {
+    auto package = std::make_unique<filesystem::HostPathDevice>(device, game.path(), true, false);
+    REQUIRE(package->Initialize());
+    REQUIRE(file_system.RegisterDevice(std::move(package)));
+    file_system.RegisterSymbolicLink("maps:", device);
+    const auto module = kernel->LoadUserModule("maps:\\library.xex");
+    REQUIRE(module);
+    file_system.UnregisterSymbolicLink("maps:");
+    file_system.UnregisterDevice(device);
+    kernel->UnloadUserModule(module);
+    CHECK_FALSE(dispatcher.GetFunction(kEntry));
+  }
 }
 
 TEST_CASE_METHOD(LoadedFixture, "a library that refuses is not loaded") {

@@ -269,7 +269,7 @@ class KernelState {
   std::vector<object_ref<UserModule>> user_modules_;
   std::unordered_set<std::string> loading_modules_;
   std::vector<RecompiledModuleInfo> recompiled_modules_;
-  std::unordered_map<std::string, platform::DynamicLibrary> module_libraries_;
+  std::unordered_map<std::string, ModuleLibrary> module_libraries_;  // by guest path
   // Libraries of modules that were unloaded: threads may still return through their code.
   std::vector<platform::DynamicLibrary> retired_module_libraries_;
 
@@ -280,8 +280,8 @@ class KernelState {
   object_ref<XHostThread> dispatch_thread_;
   std::condition_variable_any dispatch_wake_;
   std::list<std::function<void()>> dispatch_queue_;
-
   std::vector<DeferredCall> deferred_calls_;  // in the order of their completion
+
   std::mutex fiber_names_mutex_;
   std::unordered_map<u32, std::string> fiber_names_;  // guarded by fiber_names_mutex_
 };

@@ -233,7 +233,7 @@ bool KernelState::BindRecompiledModule(const RecompiledModuleInfo& info, const U
   const bool bound = LoadFunctions(dispatcher_, library, info, *module.module());
   const auto lock = global_critical_region::Acquire();
   if (bound) {
-    module_libraries_[info.guest_path] = std::move(library);
+    module_libraries_[info.guest_path] = {&module, std::move(library)};
   } else {
     module_libraries_.erase(info.guest_path);
   }
@@ -256,16 +256,17 @@ bool KernelState::RunLibraryEntryPoint(const UserModule& module, bool attach) {
 
 void KernelState::UnloadUserModule(const object_ref<UserModule>& module, bool run_entry_point) {
   if (run_entry_point) RunLibraryEntryPoint(*module, false);
-  const auto info = FindRecompiledModule(module->path());
   const auto lock = global_critical_region::Acquire();
-  const auto library = info ? module_libraries_.find(info->guest_path) : module_libraries_.end();
+  // Not by the module's path, which leads nowhere once the title has closed the package around it.
+  const auto library = std::ranges::find_if(
+      module_libraries_, [&](const auto& loaded) { return loaded.second.module == module.get(); });
   if (library != module_libraries_.end()) {
-    if (const auto thunks = dispatcher_->UnregisterModule(info->guest_path)) {
+    if (const auto thunks = dispatcher_->UnregisterModule(library->first)) {
       for (const object_ref<KernelModule>& kernel_module : kernel_modules_) {
         kernel_module->InvalidateThunkCacheInRange(thunks->first, thunks->second);
       }
     }
-    retired_module_libraries_.push_back(std::move(library->second));
+    retired_module_libraries_.push_back(std::move(library->second.library));
     module_libraries_.erase(library);
   }
   if (UnregisterUserModule(module.get())) {

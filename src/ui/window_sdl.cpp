@@ -169,8 +169,19 @@ bool WindowSDL::IsFreelySized() const {
 }
 
 void WindowSDL::ApplyNewFullscreen() {
+  const bool is_borderless = (SDL_GetWindowFlags(sdl_window_) & SDL_WINDOW_FULLSCREEN) &&
+                             !SDL_GetWindowFullscreenMode(sdl_window_);
+  if (is_borderless && IsFullscreen() && !FLAGS_fullscreen_exclusive_storage_()) return;
+  LeaveFullscreen();
+  ApplyNewDesiredLogicalSize();  // which had to wait for that
   ApplyFullscreenModeNow();
-  SDL_SetWindowFullscreen(sdl_window_, IsFullscreen());
+  if (IsFullscreen()) SDL_SetWindowFullscreen(sdl_window_, true);
+}
+
+// Needed before the display mode is set: on X11, SDL's next call would wait five seconds for it.
+void WindowSDL::LeaveFullscreen() {
+  SDL_SetWindowFullscreen(sdl_window_, false);
+  SDL_SyncWindow(sdl_window_);
 }
 
 void WindowSDL::ApplyFullscreenModeNow() {
@@ -189,11 +200,7 @@ void WindowSDL::ApplyFullscreenModeNow() {
 }
 
 void WindowSDL::ApplyNewMonitor() {
-  // A fullscreen window cannot be moved.
-  if (IsFullscreen()) {
-    SDL_SetWindowFullscreen(sdl_window_, false);
-    SDL_SyncWindow(sdl_window_);
-  }
+  LeaveFullscreen();  // a fullscreen window cannot be moved
   CenterOnConfiguredDisplay();
   if (IsFullscreen()) ApplyNewFullscreen();
 }

@@ -54,6 +54,7 @@ class WindowSDL final : public Window {
   void DestroySDLWindow();
   void FillWithBlack();
   void CenterOnConfiguredDisplay();
+  void LeaveFullscreen();
   void ApplyFullscreenModeNow();
   void ApplyCursorVisibilityNow();
   void ShowCursorUntilIdle();

@@ -17,7 +17,7 @@ using namespace qel;
 using namespace qel::ui;
 
 struct Fixture : WindowListener, WindowInputListener {
-  Fixture() {
+  explicit Fixture(const test::VirtualDisplay::Options& options = {}) : display(options) {
     ::setenv("DISPLAY", display.name().c_str(), true);
     REQUIRE(context.Initialize());
     window = Window::Create(context, "test");
@@ -222,6 +222,36 @@ TEST_CASE_METHOD(Fixture, "exclusive fullscreen takes the mode nearest to the re
   }
   CHECK(Logged("Exclusive fullscreen mode 1024x768 @ "));
   CHECK(Logged("has no mode near 3840x2160: staying borderless"));
+}
+
+struct ManagedFixture : Fixture {
+  ManagedFixture() : Fixture({.window_manager = true}) {}
+};
+
+TEST_CASE_METHOD(ManagedFixture,
+                 "fullscreen settings apply without a freeze, and a size chosen there afterwards") {
+  window->SetFullscreen(true);
+  OpenQuietly();
+  const auto is_fullscreen = [&] {
+    SDL_PumpEvents();
+    return (SDL_GetWindowFlags(sdl_window()) & SDL_WINDOW_FULLSCREEN) != 0;
+  };
+  window->SetDesiredLogicalSize(500, 300);
+  for (const char* const exclusive : {"true", "false", "true"}) {
+    REQUIRE(test::WaitUntil(is_fullscreen));
+    const test::ScopedFlag flag("fullscreen_exclusive", exclusive);
+    const u64 start = SDL_GetTicks();
+    window->RefreshFullscreen();
+    CHECK(SDL_GetTicks() - start < 3000);  // SDL's time limit for a mode is 5 seconds
+  }
+  REQUIRE(test::WaitUntil(is_fullscreen));
+  const u64 start = SDL_GetTicks();
+  window->SetFullscreen(false);
+  CHECK(SDL_GetTicks() - start < 3000);
+  CHECK(test::WaitUntil([&] {
+    HandleQueuedEvents();
+    return window->GetActualPhysicalWidth() == 500 && window->GetActualPhysicalHeight() == 300;
+  }));
 }
 
 TEST_CASE_METHOD(Fixture, "an auto-hidden cursor shows while the mouse moves") {

@@ -24,13 +24,21 @@
 #include "app/game_window.h"
 #include "app/overlays.h"
 
-QEL_DEFINE_FLAG(std::string, game_data_root, "", "Runtime", "Override game data path");
-QEL_DEFINE_FLAG(std::string, user_data_root, "", "Runtime", "Override user data path");
-QEL_DEFINE_FLAG(std::string, update_data_root, "", "Runtime", "Override update data path");
-QEL_DEFINE_FLAG(std::string, cache_root, "", "Runtime", "Override shader cache path");
-QEL_DEFINE_FLAG(std::string, metadata_root, "", "Runtime", "Override metadata path");
+using qel::cvar::Lifecycle;
+
+QEL_DEFINE_FLAG(std::string, game_data_root, "", "Runtime", "Override game data path")
+    .lifecycle(Lifecycle::RequiresRestart);
+QEL_DEFINE_FLAG(std::string, user_data_root, "", "Runtime", "Override user data path")
+    .lifecycle(Lifecycle::RequiresRestart);
+QEL_DEFINE_FLAG(std::string, update_data_root, "", "Runtime", "Override update data path")
+    .lifecycle(Lifecycle::RequiresRestart);
+QEL_DEFINE_FLAG(std::string, cache_root, "", "Runtime", "Override shader cache path")
+    .lifecycle(Lifecycle::RequiresRestart);
+QEL_DEFINE_FLAG(std::string, metadata_root, "", "Runtime", "Override metadata path")
+    .lifecycle(Lifecycle::RequiresRestart);
 QEL_DEFINE_FLAG(std::string, gpu_plugin, "", "GPU",
-                "GPU plug-in to load, such as xenos (empty = no GPU emulation)");
+                "GPU plug-in to load, such as xenos (empty = no GPU emulation)")
+    .lifecycle(Lifecycle::RequiresRestart);
 QEL_DEFINE_FLAG(std::string, perf_log_csv, "", "Perf",
                 "Path to write per-frame CSV log (empty = disabled)");
 

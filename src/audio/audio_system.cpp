@@ -18,7 +18,8 @@
 
 QEL_DEFINE_FLAG(int32_t, audio_maxqframes, 8, "Audio",
                 "Max buffered audio frames (range 4-64). Lower reduces latency but may cause "
-                "stuttering.");
+                "stuttering.")
+    .lifecycle(qel::cvar::Lifecycle::RequiresRestart);
 
 namespace qel::audio {
 namespace {

@@ -7,11 +7,14 @@
 #include "graphics/util/draw.h"
 
 QEL_DEFINE_FLAG(bool, force_convert_line_loops_to_strips, false, "GPU",
-                "Force convert line loops to strips");
+                "Force convert line loops to strips")
+    .lifecycle(qel::cvar::Lifecycle::RequiresRestart);
 QEL_DEFINE_FLAG(bool, force_convert_quad_lists_to_triangle_lists, false, "GPU",
-                "Force convert quad lists to triangle lists");
+                "Force convert quad lists to triangle lists")
+    .lifecycle(qel::cvar::Lifecycle::RequiresRestart);
 QEL_DEFINE_FLAG(bool, force_convert_triangle_fans_to_lists, false, "GPU",
-                "Force convert triangle fans to lists");
+                "Force convert triangle fans to lists")
+    .lifecycle(qel::cvar::Lifecycle::RequiresRestart);
 
 namespace qel::graphics {
 

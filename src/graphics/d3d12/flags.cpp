@@ -24,7 +24,8 @@ QEL_DEFINE_FLAG(bool, gpu_log_draw_drops, false, "GPU/D3D12",
 
 QEL_DEFINE_FLAG(bool, d3d12_dxbc_disasm, false, "GPU/D3D12", "Dump DXBC disassembly");
 QEL_DEFINE_FLAG(bool, d3d12_dxbc_disasm_dxilconv, false, "GPU/D3D12",
-                "Dump DXIL conversion disassembly");
+                "Dump DXIL conversion disassembly")
+    .lifecycle(qel::cvar::Lifecycle::RequiresRestart);
 QEL_DEFINE_FLAG(int32_t, d3d12_pipeline_creation_threads, -1, "GPU/D3D12",
                 "Number of pipeline creation threads (-1 for auto)")
     .range(-1, 32)

@@ -18,12 +18,14 @@ class MessageBoxDialog final : public ImGuiDialog {
   void OnDraw(ImGuiIO&) override {
     if (!std::exchange(popup_opened_, true)) ImGui::OpenPopup(title_.c_str());
     if (!BeginModal(title_)) return Close();
+    ImGui::PushID(this);  // boxes with the same title share a window
     ImGui::InputTextMultiline("##body", body_.data(), body_.size() + 1, {600, 0},
                               ImGuiInputTextFlags_ReadOnly | ImGuiInputTextFlags_AutoSelectAll);
     if (ImGui::Button("OK")) {
       ImGui::CloseCurrentPopup();
       Close();
     }
+    ImGui::PopID();
     ImGui::EndPopup();
   }
 

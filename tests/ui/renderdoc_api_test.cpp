@@ -1,3 +1,4 @@
+#include <qel/filesystem/host_file.h>
 #include <qel/platform/env.h>
 #include <qel/ui/renderdoc_api.h>
 
@@ -8,10 +9,14 @@
 namespace qel::ui {
 namespace {
 
-TEST_CASE("RenderDoc is connected only when its library is there and accepts the version") {
+TEST_CASE("RenderDoc is connected only when its library is loaded and accepts the version") {
+  const auto installed = filesystem::GetExecutableFolder() / "librenderdoc.so";
+  std::filesystem::copy_file(RENDERDOC_DOUBLE_PATH, installed,
+                             std::filesystem::copy_options::overwrite_existing);
   CHECK(!RenderDocAPI::CreateIfConnected());
+  std::filesystem::remove(installed);
 
-  // As when the debugger has injected it: a loaded library is found by its soname.
+  // As when the debugger has injected it.
   platform::DynamicLibrary injected;
   REQUIRE(injected.Load(RENDERDOC_DOUBLE_PATH));
   const test::CapturedLog log;

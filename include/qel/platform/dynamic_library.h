@@ -15,6 +15,8 @@ class DynamicLibrary {
   // Loads another library in place of the current one. A bare name is first searched for in the
   // program's folder, also as NAME.so and libNAME.so, then in the system's search path.
   [[nodiscard]] bool Load(const std::filesystem::path& path);
+  // The same for a library that something else has loaded into this process, by its soname.
+  [[nodiscard]] bool FindLoaded(const char* name);
   void Close();
 
   // The folder of the library or program that the address is in.

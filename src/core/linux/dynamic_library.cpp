@@ -41,6 +41,12 @@ bool DynamicLibrary::Load(const std::filesystem::path& path) {
   return handle_ != nullptr;
 }
 
+bool DynamicLibrary::FindLoaded(const char* name) {
+  Close();
+  handle_ = ::dlopen(name, RTLD_NOW | RTLD_LOCAL | RTLD_NOLOAD);
+  return handle_ != nullptr;
+}
+
 void DynamicLibrary::Close() {
   if (void* handle = std::exchange(handle_, nullptr)) ::dlclose(handle);
 }

@@ -98,13 +98,16 @@ void ConsoleDialog::ExecuteCommand(std::string_view line) {
   if (flag && flag->type == cvar::FlagType::Command) {
     AddLocal(info, fmt::format("[console] > {}{}{}", name, argument.empty() ? "" : " ", argument));
     cvar::InvokeCommand(name, argument);
-  } else if (flag && argument.empty()) {
+  } else if (!flag) {
+    AddLocal(warn, fmt::format("[console] unknown cvar: {}", name));
+  } else if (argument.empty()) {
     AddLocal(info, fmt::format("[console] {} = {}", name, cvar::GetFlagByName(name)));
-  } else if (flag && cvar::SetFlagByName(name, argument)) {
+  } else if (cvar::SetFlagByName(name, argument)) {
     AddLocal(info, fmt::format("[console] {} = {}", name, argument));
   } else {
-    // The registry logs why it refused a value.
-    AddLocal(warn, fmt::format("[console] unknown cvar: {}", name));
+    // The registry logs why.
+    AddLocal(warn, fmt::format("[console] {} stays {}: '{}' was refused", name,
+                               cvar::GetFlagByName(name), argument));
   }
 }
 

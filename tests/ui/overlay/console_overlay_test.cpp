@@ -34,7 +34,7 @@ TEST_CASE_METHOD(Fixture, "the console reads and sets variables and runs command
   const std::pair<const char*, const char*> cases[] = {
       {"  yy_speed_left  ", "[console] yy_speed_left = 1"},
       {"yy_speed_left   7", "[console] yy_speed_left = 7"},
-      {"yy_speed_left 10", "[console] unknown cvar: yy_speed_left"},
+      {"yy_speed_left 10", "[console] yy_speed_left stays 7: '10' was refused"},
       {"nothing", "[console] unknown cvar: nothing"},
       {"find yy_speed", "find: 2 match(es) for 'yy_speed'"},
       {"find", "find: usage: find <substr>"},

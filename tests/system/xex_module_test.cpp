@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <catch2/catch_test_macros.hpp>
 #include <cstring>
+#include <set>
 
 #include "captured_log.h"
 #include "system/image_fixture.h"
@@ -100,6 +101,8 @@ TEST_CASE_METHOD(Fixture, "an image is bound to what it imports, and found by wh
   CHECK(module.GetProcAddress("count") != triple);
   for (const u16 missing : {0, 1, 3, 6}) CHECK(module.GetProcAddress(missing) == 0);
   CHECK(module.GetProcAddress("coun") == 0);
+  const std::vector<u32> exported = module.exported_addresses();
+  CHECK(std::set(exported.begin(), exported.end()) == std::set{triple, module.GetProcAddress(5)});
 
   const xex2_opt_tls_info* tls;
   REQUIRE(module.GetOptHeader(xex2_header_keys::kTlsInfo, &tls));

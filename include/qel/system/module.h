@@ -51,6 +51,8 @@ class Module {
   virtual u32 image_size() const { return 0; }
   virtual u32 entry_point() const { return 0; }
   virtual u32 export_table_address() const { return 0; }
+  // Where the functions and data are that others can ask for.
+  virtual std::vector<u32> exported_addresses() const { return {}; }
   virtual u32 exception_directory_rva() const { return 0; }
   virtual u32 exception_directory_size() const { return 0; }
   virtual u32 exception_directory_address() const { return 0; }

@@ -48,6 +48,7 @@ class XexModule final : public Module {
   u32 image_size() const override;
   u32 entry_point() const override;
   u32 export_table_address() const override;
+  std::vector<u32> exported_addresses() const override;
   u32 exception_directory_rva() const override { return exception_directory_rva_; }
   u32 exception_directory_size() const override { return exception_directory_size_; }
   u32 exception_directory_address() const override;

@@ -18,6 +18,7 @@ BinaryView BinaryView::fromModule(const runtime::Module& module) {
   view.exception_directory_address = module.exception_directory_address();
   view.exception_directory_size = module.exception_directory_size();
   view.export_table_address = module.export_table_address();
+  view.exports = module.exported_addresses();
   view.layout_hash = module.layout_hash();
   view.copyImports(module);
   view.copySections(module);

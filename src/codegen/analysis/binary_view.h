@@ -51,6 +51,7 @@ class BinaryView {
 
   std::vector<Section> sections;
   std::vector<ImportSymbol> imports;
+  std::vector<u32> exports;  // Addresses of functions and data.
   u32 base_address = 0;
   u32 image_size = 0;
   u32 entry_point = 0;

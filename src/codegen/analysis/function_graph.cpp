@@ -99,6 +99,20 @@ FunctionNode* FunctionGraph::findContaining(u32 address) {
   return const_cast<FunctionNode*>(std::as_const(*this).findContaining(address));
 }
 
+const FunctionNode* FunctionGraph::findAround(u32 address) const {
+  const FunctionNode* found = nullptr;
+  for (auto next = functions_.lower_bound(address); next != functions_.begin();) {
+    const FunctionNode& node = (--next)->second;
+    if (node.contains(address)) {
+      found = &node;
+      if (!node.share_registers) break;
+    } else if (node.declared_size != 0) {
+      break;  // What is before a declared function does not reach past it.
+    }
+  }
+  return found;
+}
+
 std::vector<FunctionNode*> FunctionGraph::unsealedFunctions() {
   std::vector<FunctionNode*> unsealed;
   for (auto& [address, node] : functions_) {

@@ -42,6 +42,9 @@ class FunctionGraph {
   // The function that contains the address, if it is the nearest that starts at or before it.
   FunctionNode* findContaining(u32 address);
   const FunctionNode* findContaining(u32 address) const;
+  // The function that starts before the address and contains it, or null. Of several it is the
+  // nearest one that is no piece of another.
+  const FunctionNode* findAround(u32 address) const;
 
   // Every function, in order of address.
   auto functions() { return std::views::values(functions_); }

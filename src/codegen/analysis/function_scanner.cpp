@@ -448,12 +448,38 @@ class TablePattern {
       reader = *scale;
       number = Rt(*scale);
     }
+    length_ = LengthByNumbers(number, reader.address);
+    if (length_.expected != 0) return;
     const bool is_set_again = code_.IsSetSince(number, reader.address, bctr_address_);
     length_ = BoundsSearch(code_, number).Run(is_set_again ? reader.address : bctr_address_);
     if (length_.expected == 0) {
       QEL_LOG_TRACE(log::codegen, "scanForBounds: no bounds found for bctr=0x{:08X}",
                     bctr_address_);
     }
+  }
+
+  // The case number that the register holds at the address may come out of a table of bytes. The
+  // greatest of them is that of the last case.
+  TableLength LengthByNumbers(u32 number, u32 address) const {
+    const auto load = code_.FindSetter(number, address);
+    if (!load || load->id != kLbzx) return {};
+    for (const auto& [table, index] :
+         {std::pair(Ra(*load), Rb(*load)), std::pair(Rb(*load), Ra(*load))}) {
+      const std::optional<u32> numbers = code_.FindConstant(table, load->address);
+      if (!numbers) continue;
+      const TableLength length = BoundsSearch(code_, index).Run(load->address);
+      if (length.expected == 0) {
+        // The bytes follow the addresses, perhaps with other tables in between.
+        if (*numbers <= table_) return {};
+        const u32 count = std::min((*numbers - table_) / entry_size_, 256u);
+        return {.expected = count, .limit = count};
+      }
+      const u8* const bytes = view_.readBytes(*numbers, length.expected);
+      if (!bytes) continue;
+      const u32 count = *std::max_element(bytes, bytes + length.expected) + 1u;
+      return {.expected = count, .limit = count, .is_exact = length.is_exact};
+    }
+    return {};
   }
 
   const BinaryView& view_;
@@ -503,7 +529,9 @@ void ReadTargets(const BinaryView& view, const TablePattern& pattern, CodeRegion
                 "base=0x{:08X} type={}",
                 table.bctr_address, length.limit, table.table_address, pattern.Target(0),
                 pattern.type());
-  // In the code, the cases follow their table.
+  // In the code, the cases follow their table, so that it needs no other bounds.
+  const bool is_in_code =
+      size == 4 && table.bctr_address < table.table_address && table.table_address < function.end;
   u32 end = 0xFFFFFFFF;
   while (targets.size() < length.limit && table.entry_address(targets.size()) < end) {
     const u32 address = table.entry_address(targets.size());
@@ -535,7 +563,7 @@ void ReadTargets(const BinaryView& view, const TablePattern& pattern, CodeRegion
     }
     if (is_padding || (!executable && size != 4) || is_impossible) {
       targets.push_back(0);  // Keeps the later cases at their numbers.
-    } else if (executable && (targets.size() < length.expected ||
+    } else if (executable && (targets.size() < length.expected || is_in_code ||
                               (is_inside && !LeadsOutOfCode(view, target, function.end)))) {
       targets.push_back(target);
       if (is_inside) sure_count = targets.size();

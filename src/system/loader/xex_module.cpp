@@ -294,6 +294,30 @@ u32 XexModule::entry_point() const {
 
 u32 XexModule::export_table_address() const { return xex_security_info()->export_table; }
 
+std::vector<u32> XexModule::exported_addresses() const {
+  std::vector<u32> addresses;
+  const auto add = [&](u32 address) {
+    if (address != 0) addresses.push_back(address);
+  };
+  const u32 offset = export_table_address() - base_address();
+  if (const auto* table = RecordAt<xex2_export_table>(image_, offset)) {
+    const u64 end = std::min<u64>(u64{table->first_ordinal} + table->count, 0x10000);
+    for (u64 ordinal = table->first_ordinal; ordinal < end; ++ordinal) {
+      add(GetProcAddress(u16(ordinal)));
+    }
+  }
+  const xex2_opt_exports_by_name* exports;
+  if (!GetOptHeader(xex2_header_keys::kExportsByName, &exports)) return addresses;
+  const auto* directory = RecordAt<pe_export_directory>(image_, exports->offset);
+  for (u32 i = 0; directory && i < directory->function_count; ++i) {
+    const auto* address = RecordAt<le_u32>(
+        image_, u64{exports->offset} + directory->functions + i * u64{sizeof(u32)});
+    if (!address) break;
+    add(*address == 0 ? 0 : base_address() + *address);
+  }
+  return addresses;
+}
+
 u32 XexModule::exception_directory_address() const {
   return exception_directory_rva_ ? base_address() + exception_directory_rva_ : 0;
 }

@@ -52,6 +52,7 @@ struct Program {
   std::vector<u32> rdata = {0};
   u32 entry_point = 0;
   std::map<u32, FunctionConfig> configured = {};
+  std::vector<u32> exported = {};  // By offsets, too.
   int error = 0;
 };
 
@@ -63,6 +64,7 @@ CodegenContext Load(const Program& program) {
   }
   BinaryView view = GuestView(program.text, program.rdata, directory);
   view.entry_point = kText + program.entry_point;
+  for (u32 offset : program.exported) view.exports.push_back(kText + offset);
   RecompilerConfig config;
   config.functions = program.configured;
   return {std::move(view), std::move(config)};
@@ -368,6 +370,12 @@ TEST_CASE("A function that only a pointer leads to is found behind any other") {
        .listed = {{0, 12}},
        .functions = "pdata 0-30, gap_fill 30-40, gap_fill 38-40",
        .rdata = {kText + 0x20, kText + 0x28, kText + 0x20}},
+      {.name = "the image exports it, and a number behind it",
+       .text = {kLi, JumpIfEqual(2), kLi, kBlr, 0x49742400, kBlr},
+       .listed = {{0x14, 1}},
+       .functions = "gap_fill 0-10, gap_fill 8-10, pdata 14-18",
+       .entry_point = 0x14,
+       .exported = {8, 0x10}},
       {.name = "it follows a trap",
        .text = {kTrap, kLi, kBlr, kBlr},
        .listed = {{0xC, 1}},
@@ -549,6 +557,173 @@ TEST_CASE("An analysis finds the functions that exceptions lead to") {
            .rdata = data,
            .entry_point = 8});
   }
+}
+
+TEST_CASE("What a function's exceptions name behind its handler or another function is not in it") {
+  // The states of a function with a catch block at 0x20, and of a piece that was moved to 0x30.
+  const std::vector<u32> kStates = {0x19930522,
+                                    0,
+                                    0,
+                                    1,
+                                    kRdata + 28,
+                                    3,
+                                    kRdata + 64,
+                                    0,
+                                    0,
+                                    0,
+                                    1,
+                                    kRdata + 48,
+                                    0,
+                                    0,
+                                    0,
+                                    kText + 0x20,
+                                    kText + 8,
+                                    0,
+                                    kText + 0x24,
+                                    1,
+                                    kText + 0x30,
+                                    0};
+  const std::vector<u32> kCode = {kText + 0x2C, kRdata, kLi, kBlr, JumpIfEqual(2), kLi, kLi,
+                                  kBlr,         kLi,    kLi, kBlr};
+  std::vector<u32> with_piece = kCode;
+  with_piece.insert(with_piece.end(), {kBlr, kLi, kBlr});
+  Check({.name = "",
+         .text = with_piece,
+         .listed = {{8, 2, true}, {0x2C, 1}},
+         .functions = "pdata 8-10, gap_fill 10-20, discovered 20-2C, gap_fill 24-2C, pdata 2C-30, "
+                      "gap_fill 30-38",
+         .rdata = kStates,
+         .entry_point = 8});
+}
+
+TEST_CASE("A configured size leaves a function its handlers") {
+  CodegenContext context = Load({
+      .name = "",
+      .text = {kText + 0x14, kRdata, kLi, kBlr, kBlr, kBlr, kLi, kBlr},
+      .listed = {{8, 3, true}, {0x14, 1}},
+      .functions = "",
+      .rdata = {1, kText + 8, kText + 12, kText + 0x18, 0},
+      .entry_point = 8,
+      .configured = {{kText + 8, {.end = kText + 0x10}}},
+  });
+  REQUIRE(Analyze(context));
+  CHECK(Describe(context.graph) == "config 8-10, gap_fill 10-14, pdata 14-18, discovered 18-20");
+  CHECK(context.graph.getFunction(kText + 0x18)->share_registers);
+}
+
+TEST_CASE("A function goes on behind an entry that the configuration adds in its middle") {
+  CodegenContext context = Load({
+      .name = "",
+      .text = {kLi, kLi, kLi, kBlr, 0, kBlr},
+      .listed = {{0, 4}, {0x14, 1}},
+      .functions = "",
+      .configured = {{kText + 8, {}}},
+  });
+  REQUIRE(Analyze(context));
+  CHECK(context.graph.getFunction(kText)->hasBlockAt(kText + 12));
+  CHECK(context.graph.getFunction(kText + 8)->hasBlockAt(kText + 12));
+}
+
+TEST_CASE(
+    "A listed function shares the registers of those that jump to it, unless it has a prolog") {
+  constexpr u32 kMflr = 0x7D8802A6;       // mflr r12
+  constexpr u32 kMakeFrame = 0x9421FFA0;  // stwu r1,-96(r1)
+  constexpr u32 kEndFrame = 0x38210060;   // addi r1,r1,96
+  CodegenContext context = Load({
+      .name = "",
+      .text =
+          {kMflr, kMakeFrame, JumpIfEqual(4), JumpIfEqual(5), JumpIfEqual(7), Jump(9),
+           // The piece, functions with a frame and a link register, and one that is only called.
+           kEndFrame, kBlr, kLi, kMakeFrame, kBlr, kMflr, Call(2), kBlr, kLi, kBlr},
+      .listed = {{0, 6}, {0x18, 2}, {0x20, 3}, {0x2C, 3}, {0x38, 2}},
+      .functions = "",
+  });
+  REQUIRE(Analyze(context));
+  std::vector<u32> pieces;
+  for (const FunctionNode& node : context.graph.functions()) {
+    if (node.share_registers) pieces.push_back(node.address - kText);
+  }
+  CHECK(pieces == std::vector<u32>{0x18, 0x38});
+}
+
+TEST_CASE("A function that restores all registers by itself is not the routine that does so") {
+  constexpr u32 kRestoreR14 = 0xE9C1FF68;  // ld r14,-152(r1)
+  constexpr u32 kNextRegister = 0x00200008;
+  std::vector<u32> text = {0x8181FFF8, 0x7D8803A6};  // lwz r12,-8(r1) and mtlr r12
+  const auto restore = [&] {
+    for (u32 i = 0; i < 18; ++i) text.push_back(kRestoreR14 + i * kNextRegister);
+  };
+  restore();
+  text.insert(text.end(), {kBlr, kLi, kBlr});  // The last word is where the routine has its own.
+  const u32 routine = kText + 4 * static_cast<u32>(text.size());
+  restore();
+  text.insert(text.end(), {0x8181FFF8, 0x7D8803A6, kBlr});
+  CodegenContext context = Load({.name = "", .text = text, .listed = {{0, 21}}, .functions = ""});
+  REQUIRE(Analyze(context));
+  CHECK(context.image.save_restore_helpers.restgprlr_14 == routine);
+}
+
+TEST_CASE("A piece that begins in the middle of a function has all cases of its switch") {
+  CodegenContext context = Load({
+      .name = "",
+      .text =
+          {
+              JumpIfEqual(13),
+              Jump(5),
+              kLi,
+              kBlr,
+              kLi,
+              kBlr,
+              0x3D808202,  // lis r12,-32254
+              0x5460103A,  // slwi r0,r3,2
+              0x7C0C002E,  // lwzx r0,r12,r0
+              0x7C0903A6,  // mtctr r0
+              kBctr,
+              kLi,
+              kBlr,
+              kLi,  // This piece was moved here, and jumps back.
+              Jump(-8),
+              kBlr,
+          },
+      .listed = {{0, 13}, {0x3C, 1}},
+      .functions = "",
+      .rdata = {kText + 8, kText + 0x10, kText + 0x2C, kText + 0x3C},
+  });
+  REQUIRE(Analyze(context));
+  const std::vector<JumpTable>& tables = context.graph.getFunction(kText + 0x18)->jump_tables;
+  REQUIRE(tables.size() == 1);
+  CHECK(tables[0].targets == std::vector<u32>{kText + 8, kText + 0x10, kText + 0x2C});
+}
+
+TEST_CASE("A switch whose table is in the code has cases elsewhere") {
+  CodegenContext context = Load({
+      .name = "",
+      .text =
+          {
+              0x3D808201,  // lis r12,-32255
+              0x398C0018,  // addi r12,r12,24
+              0x5460103A,  // slwi r0,r3,2
+              0x7C0C002E,  // lwzx r0,r12,r0
+              0x7C0903A6,  // mtctr r0
+              kBctr,
+              kText + 0x30,
+              kText + 0x24,
+              kText + 0x38,
+              kLi,
+              kBlr,
+              kNop,
+              kLi,
+              kBlr,
+              kLi,
+              kBlr,
+          },
+      .listed = {{0, 11}, {0x30, 2}},
+      .functions = "",
+  });
+  REQUIRE(Analyze(context));
+  const std::vector<JumpTable>& tables = context.graph.getFunction(kText)->jump_tables;
+  REQUIRE(tables.size() == 1);
+  CHECK(tables[0].targets == std::vector<u32>{kText + 0x30, kText + 0x24, kText + 0x38});
 }
 
 TEST_CASE("An analysis ends with the phase that fails") {

@@ -237,6 +237,10 @@ class Interpreter {
         context_.ctr.u64 = R(a);
         break;
 
+      case kBctrl:
+        context_.lr = next_;
+        next_ = context_.ctr.u32;
+        break;
       case kBl:
         context_.lr = next_;
         [[fallthrough]];

@@ -4,9 +4,9 @@
 #include <array>
 #include <bitset>
 #include <initializer_list>
-#include <map>
 #include <random>
 #include <ranges>
+#include <set>
 #include <utility>
 
 #include "codegen/guest_image.h"
@@ -69,6 +69,7 @@ constexpr u32 kBl = 0x48000001;
 constexpr u32 kBdnz = 0x42000000;
 constexpr u32 kBgt = 0x41810000;
 constexpr u32 kBctr = 0x4E800420;
+constexpr u32 kBctrl = 0x4E800421;
 constexpr u32 kNop = 0x60000000;
 
 constexpr u32 Immediate(u32 opcode, u32 rt, u32 ra, u32 value) {
@@ -120,7 +121,7 @@ constexpr Bank kBanks[] = {
 constexpr u32 kFrameSize = 0x700;
 
 struct Label {
-  u32 number = 0;
+  u32 number = 0;  // 0 is none.
 };
 
 class Writer {
@@ -129,8 +130,13 @@ class Writer {
 
   RandomProgram Write() {
     WriteRoutines();
+    handler_ = NewChunk();
+    Emit(handler_, {kBlr});
     entries_.resize(2 + Random(3));
     for (Label& entry : entries_) entry = NewLabel();
+    for (u32 i = 1; i < entries_.size(); ++i) {
+      if (Chance(30)) called_by_pointer_.insert(i);
+    }
     for (u32 i = 0; i < entries_.size(); ++i) WriteFunction(i);
     return Place();
   }
@@ -139,8 +145,14 @@ class Writer {
   // Code that stays together.
   struct Chunk {
     std::vector<u32> words;
-    u32 listed = 0;  // The words that the exception directory lists as a function.
-    u32 parent = 0;  // The function behind which it is placed; 0 for any place.
+    u32 start = 0;           // The first instruction. A function with a handler has data before it.
+    bool is_listed = false;  // The exception directory has it as a function.
+    u32 parent = 0;          // The function behind which it is placed; 0 for any place.
+  };
+  // A word of data: a number or the address of a label.
+  struct Datum {
+    u32 number = 0;
+    Label label = {};
   };
   struct Position {
     u32 chunk = 0;
@@ -250,6 +262,13 @@ class Writer {
 
     function_ = NewChunk();
     functions_.push_back(function_);
+    const bool catches = frame_.calls && Chance(20),
+               cleans_up = frame_.calls && !catches && Chance(20);
+    if (catches || cleans_up) {
+      Emit(function_, {0, 0});  // The addresses of the handler and of its data.
+      chunks_[function_].start = 2;
+    }
+    const std::size_t first_label = labels_.size();
     Bind(entries_[number], function_);
     if (frame_.calls) Emit(function_, {Mflr(12)});
     if (frame_.calls && !frame_.has_routines) Emit(function_, {Stw(12, -8, 1)});
@@ -259,10 +278,55 @@ class Writer {
     Add(live, kGeneral, 3, 5);
     for (u32 i = 0; i < 5; ++i) WriteOperation(function_, live);
     WriteStatements(function_, live, 2 + Random(4), 0);
+    if (cleans_up) WriteCleanUp(live);
     WriteEnd(function_, live);
-    if (number == 0 || Chance(frame_.calls ? 85 : 50)) {
-      chunks_[function_].listed = static_cast<u32>(chunks_[function_].words.size());
+    if (catches) WriteCatchBlock(live, first_label);
+    chunks_[function_].is_listed =
+        number == 0 || catches || cleans_up || Chance(frame_.calls ? 85 : 50);
+  }
+
+  // A guarded range and its termination handler. That is a function of its own, which the function
+  // calls at the end of the range, and works on its registers.
+  void WriteCleanUp(Registers& live) {
+    const Label begin = NewLabel(), end = NewLabel(), handler = NewLabel();
+    Bind(begin, function_);
+    WriteOperation(function_, live);
+    Bind(end, function_);
+    Branch(function_, kBl, handler);
+    const u32 piece = NewPlace();
+    Bind(handler, piece);
+    for (u32 i = 0; i < 4; ++i) WriteOperation(piece, live);
+    Emit(piece, {kBlr});
+    chunks_[function_].words[1] = AddData({{1}, {0, begin}, {0, end}, {0, handler}, {0}});
+  }
+
+  // A handler that never runs. The data about it say which state each part of the function is in,
+  // wherever the compiler has placed it.
+  void WriteCatchBlock(Registers live, std::size_t first_label) {
+    const Label handler = NewLabel(), middle = NewLabel();
+    const u32 piece = NewPlace();
+    Bind(handler, piece);
+    WriteOperation(piece, live);
+    Bind(middle, piece);
+    WriteStore(piece, live);
+    Emit(piece, {kBlr});
+    std::vector<Datum> states;
+    for (std::size_t n = first_label; n < labels_.size(); ++n) {
+      if (Chance(30)) states.insert(states.end(), {{0, {static_cast<u32>(n)}}, {1}});
     }
+    const u32 state_count = static_cast<u32>(states.size() / 2);
+    const u32 handlers = AddData({{0}, {0}, {0}, {0, handler}});
+    const u32 blocks = AddData({{0}, {0}, {1}, {1}, {handlers}});
+    const u32 state_map = AddData(states);
+    chunks_[function_].words[1] =
+        AddData({{0x19930522}, {0}, {0}, {1}, {blocks}, {state_count}, {state_map}});
+  }
+
+  // Returns the address.
+  u32 AddData(const std::vector<Datum>& words) {
+    const u32 address = kRdata + 4 * static_cast<u32>(tables_.size());
+    tables_.insert(tables_.end(), words.begin(), words.end());
+    return address;
   }
 
   // Vector arithmetic leaves another floating-point mode than scalar arithmetic needs. So loops and
@@ -298,12 +362,10 @@ class Writer {
     if (frame_.calls) Emit(chunk, {Lwz(12, -8, 1), Mtlr(12)});
     if (!calls_last) return Emit(chunk, {kBlr});
     for (u32 n : {3, 4, 5}) Emit(chunk, {Addi(n, 0, Random(100))});
-    Branch(chunk, kB, Callee());
+    Branch(chunk, kB, entries_[Callee()]);
   }
 
-  Label Callee() {
-    return entries_[number_ + 1 + Random(static_cast<u32>(entries_.size()) - number_ - 1)];
-  }
+  u32 Callee() { return number_ + 1 + Random(static_cast<u32>(entries_.size()) - number_ - 1); }
 
   void WriteStatements(u32 chunk, Registers& live, u32 count, u32 depth) {
     for (u32 i = 0; i < count; ++i) {
@@ -341,6 +403,7 @@ class Writer {
     const u32 chunk = NewChunk();
     const u32 function = Any({function_, functions_[Random(static_cast<u32>(functions_.size()))]});
     if (Chance(60)) chunks_[chunk].parent = function;
+    chunks_[chunk].is_listed = Chance(30);
     return chunk;
   }
 
@@ -426,8 +489,8 @@ class Writer {
     for (u32 n : {0u, 12u, kCtr}) in_cases.set(n);
     for (u32 i = 0; i < count; ++i) {
       const u32 piece = Chance(50) ? chunk : NewPlace();
-      tables_[table + i] = NewLabel();
-      Bind(tables_[table + i], piece);
+      tables_[table + i].label = NewLabel();
+      Bind(tables_[table + i].label, piece);
       Registers inner = in_cases;
       if (WritePiece(piece, inner, depth, next, true)) live &= inner;
     }
@@ -438,7 +501,11 @@ class Writer {
     for (u32 n = 3; n <= 5; ++n) {
       if (!live[n] || Chance(30)) Emit(chunk, {Addi(n, 0, Random(1000))});
     }
-    Branch(chunk, kBl, Callee());
+    if (const u32 callee = Callee(); called_by_pointer_.contains(callee)) {
+      Emit(chunk, {Lwz(11, RandomProgram::kPointers + 4 * callee, 13), Mtctr(11), kBctrl});
+    } else {
+      Branch(chunk, kBl, entries_[callee]);
+    }
     live &= ~Volatile();
     live.set(3);
     UseFloats(chunk, live);
@@ -612,28 +679,43 @@ class Writer {
       const u32 distance = address(labels_[branch.to.number]) - from;
       word |= distance & (word >> 26 == 18 ? 0x03FFFFFC : 0xFFFC);
     }
-    for (Label target : tables_) program.tables.push_back(address(labels_[target.number]));
-    for (u32 function : functions_) program.functions.push_back(starts[function]);
-    program.entry_point = program.functions[0];
-    std::map<u32, u32> listed;
-    for (u32 i = 1; i < chunks_.size(); ++i) {
-      if (chunks_[i].listed != 0) listed.emplace(starts[i], chunks_[i].listed);
+    for (const Datum& word : tables_) {
+      program.tables.push_back(word.label.number == 0 ? word.number
+                                                      : address(labels_[word.label.number]));
     }
-    for (const auto& [start, words] : listed) {
-      program.directory.insert(program.directory.end(), {start, words << 8});
+    for (u32 i = 1; i < chunks_.size(); ++i) {
+      const Chunk& chunk = chunks_[i];
+      const u32 start = address({i, chunk.start});
+      if (chunk.start != 0) program.text[(start - kText) / 4 - 2] = starts[handler_];
+      const u32 length = static_cast<u32>(chunk.words.size()) - chunk.start;
+      if (chunk.is_listed) program.directory[start] = length << 8 | u32{chunk.start != 0} << 31;
+    }
+    for (u32 i = 0; i < functions_.size(); ++i) {
+      program.functions.push_back(address({functions_[i], chunks_[functions_[i]].start}));
+      if (called_by_pointer_.contains(i)) program.exports.push_back(program.functions[i]);
+    }
+    program.entry_point = program.functions[0];
+    for (const Reference& branch : branches_) {
+      const Position target = labels_[branch.to.number];
+      if (std::ranges::count(functions_, target.chunk) != 0 &&
+          target.word > chunks_[target.chunk].start) {
+        program.places_in_middle.push_back(address(target));
+      }
     }
     return program;
   }
 
   std::mt19937_64 random_;
   std::vector<Chunk> chunks_{1};  // The first is none, so that 0 can stand for no chunk.
-  std::vector<Position> labels_;
+  std::vector<Position> labels_{1};
   std::vector<Reference> branches_;
-  std::vector<Label> tables_;
+  std::vector<Datum> tables_;
   std::vector<Label> routines_[2][std::size(kBanks)];  // Those that restore, those that save.
   std::vector<Label> entries_;
   std::vector<std::pair<Frame, Label>> ends_;
   std::vector<u32> functions_;
+  std::set<u32> called_by_pointer_;
+  u32 handler_ = 0;  // Its chunk.
   bool in_loop_ = false;
 
   // The function that is being written.

@@ -39,15 +39,15 @@ struct Variant {
   const char* name;
   bool preserved_as_local;
   bool others_as_local;
-  bool names_functions;
+  bool lists_functions;  // Names, sizes, and entries in their middle.
 };
 constexpr Variant kVariants[] = {
     {"default settings", false, false, false},
-    {"named functions", false, false, true},
+    {"listed functions", false, false, true},
     {"non_volatile_as_local", true, false, false},
     {"the other *_as_local", false, true, false},
     {"all *_as_local", true, true, false},
-    {"all *_as_local and named functions", true, true, true},
+    {"all *_as_local and listed functions", true, true, true},
 };
 const Variant& VariantOf(u64 seed) { return kVariants[seed % std::size(kVariants)]; }
 
@@ -56,10 +56,17 @@ RecompilerConfig Configuration(const RandomProgram& program, const Variant& vari
   config.non_volatile_as_local = variant.preserved_as_local;
   config.skip_lr = config.ctr_as_local = config.xer_as_local = config.reserved_as_local =
       config.skip_msr = config.cr_as_local = config.non_argument_as_local = variant.others_as_local;
-  if (variant.names_functions) {
-    for (std::size_t i = 0; i < program.functions.size(); i += 2) {
-      config.functions[program.functions[i]] = {.name = fmt::format("Named{}", i)};
+  if (variant.lists_functions) {
+    for (std::size_t i = 0; i < program.functions.size(); ++i) {
+      const u32 start = program.functions[i];
+      const auto listed = program.directory.find(start);
+      if (i % 2 == 0) {
+        config.functions[start] = {.name = fmt::format("Named{}", i)};
+      } else if (listed != program.directory.end()) {
+        config.functions[start] = {.size = (listed->second >> 8 & 0x3FFFFF) * 4};
+      }
     }
+    if (!program.places_in_middle.empty()) config.functions[program.places_in_middle[0]] = {};
   }
   return config;
 }
@@ -67,8 +74,13 @@ RecompilerConfig Configuration(const RandomProgram& program, const Variant& vari
 // The program's functions in a namespace of their own, and their rows in the table of all programs.
 bool Recompile(u64 seed, std::string& functions, std::string& table) {
   const RandomProgram program = MakeRandomProgram(seed);
-  BinaryView view = GuestView(program.text, program.tables, program.directory);
+  std::vector<u32> directory;
+  for (const auto& [start, flags] : program.directory) {
+    directory.insert(directory.end(), {start, flags});
+  }
+  BinaryView view = GuestView(program.text, program.tables, directory);
   view.entry_point = program.entry_point;
+  view.exports = program.exports;
   CodegenContext context(std::move(view), Configuration(program, VariantOf(seed)));
   if (const auto result = Analyze(context); !result) {
     fmt::print(stderr, "Program {}: {}\n", seed, result.error().ToString());
@@ -151,6 +163,7 @@ PPCContext Prepare(const RandomProgram& program, u8* memory) {
                                 exponent | 0x00012345 * (i + 1));
   }
   std::ranges::copy(GuestBytes(program.tables), memory + kRdata);
+  std::ranges::copy(GuestBytes(program.functions), data + RandomProgram::kPointers);
 
   PPCContext context{};
   for (u32 i = 0; i < 32; ++i) {

@@ -110,6 +110,7 @@ std::vector<u32> FindCodePointers(const CodegenContext& context, const AddressRa
     if (insn && insn->word != 0) pointers.push_back(address);
   };
   std::ranges::for_each(built_addresses, add_code);
+  std::ranges::for_each(context.binary_view->exports, add_code);
   for (const Section& section : context.binary_view->sections) {
     for (u32 offset = 0; offset + 4 <= section.size(); offset += 4) {
       const u32 address = section.address + offset;

@@ -21,16 +21,18 @@ constexpr u32 kLastWord = 0xFFFFFFFC;
 // falls through, or at the start of a block that was read before.
 class FunctionWalk {
  public:
-  FunctionWalk(const DecodedImage& image, u32 entry, CodeRegion region,
+  FunctionWalk(const DecodedImage& image, u32 entry, CodeRegion whole, CodeRegion region,
                const std::unordered_set<u32>& known_entries, u32 size,
                const std::unordered_map<u32, JumpTable>& manual_tables,
                const std::unordered_map<u32, u32>& known_data)
       : image_(image),
         entry_(entry),
+        whole_(whole),
         region_(region),
         known_entries_(known_entries),
         manual_tables_(manual_tables),
         known_data_(known_data),
+        is_size_known_(size != 0),
         end_(size == 0 ? region.end
                        : static_cast<u32>(std::min<u64>(u64{entry} + size, kLastWord))),
         declared_end_(end_) {}
@@ -39,8 +41,7 @@ class FunctionWalk {
     QEL_LOG_TRACE(log::codegen,
                   "discoverBlocks: entry=0x{:08X} pdataSize={} funcEnd=0x{:08X} "
                   "region=[0x{:08X}-0x{:08X}]",
-                  entry_, end_ == region_.end ? 0 : end_ - entry_, end_, region_.start,
-                  region_.end);
+                  entry_, is_size_known_ ? end_ - entry_ : 0, end_, region_.start, region_.end);
     for (pending_.push_back(entry_); !pending_.empty(); pending_.pop_front()) {
       ReadBlock(pending_.front());
     }
@@ -62,7 +63,7 @@ class FunctionWalk {
     return address != entry_ && known_entries_.contains(address);
   }
   // A function of unknown size that runs on into another one ends there.
-  bool IsNextFunction(u32 address) const { return end_ == region_.end && IsOtherFunction(address); }
+  bool IsNextFunction(u32 address) const { return !is_size_known_ && IsOtherFunction(address); }
 
   void ReadBlock(u32 start) {
     if (!IsInside(start)) return;
@@ -135,9 +136,11 @@ class FunctionWalk {
     const auto manual = manual_tables_.find(bctr_address);
     const bool is_manual = manual != manual_tables_.end();
     std::optional<JumpTable> table =
-        is_manual ? manual->second
-                  : FunctionScanner(image_.view())
-                        .detect_jump_table(bctr_address, {entry_, EndAfter(bctr_address)});
+        is_manual
+            ? manual->second
+            : FunctionScanner(image_.view())
+                  .detect_jump_table(bctr_address,
+                                     {whole_.start, std::min(whole_.end, EndAfter(bctr_address))});
     if (!table) return;
     if (is_manual) {
       QEL_LOG_TRACE(log::codegen,
@@ -174,7 +177,7 @@ class FunctionWalk {
   // A function of unknown size ends at the next known one at the latest. Otherwise a table without
   // a bounds check would run on into the tables of the following functions.
   u32 EndAfter(u32 address) const {
-    if (end_ != region_.end) return end_;
+    if (is_size_known_) return end_;
     while (address < end_ && !IsOtherFunction(address)) address += 4;
     return address;
   }
@@ -196,11 +199,13 @@ class FunctionWalk {
 
   const DecodedImage& image_;
   const u32 entry_;
+  const CodeRegion whole_;
   const CodeRegion region_;
   const std::unordered_set<u32>& known_entries_;
   const std::unordered_map<u32, JumpTable>& manual_tables_;
   const std::unordered_map<u32, u32>& known_data_;
 
+  const bool is_size_known_;
   u32 end_;  // Exclusive.
   const u32 declared_end_;
   std::map<u32, u32> blocks_;  // Their ends by their starts.
@@ -210,11 +215,12 @@ class FunctionWalk {
 
 }  // namespace
 
-DiscoveredBlocks discoverBlocks(const DecodedImage& image, u32 entry, CodeRegion region,
-                                const std::unordered_set<u32>& known_entries, u32 size,
-                                const std::unordered_map<u32, JumpTable>& manual_tables,
+DiscoveredBlocks discoverBlocks(const DecodedImage& image, u32 entry, CodeRegion whole,
+                                CodeRegion region, const std::unordered_set<u32>& known_entries,
+                                u32 size, const std::unordered_map<u32, JumpTable>& manual_tables,
                                 const std::unordered_map<u32, u32>& known_data) {
-  return FunctionWalk(image, entry, region, known_entries, size, manual_tables, known_data).Run();
+  return FunctionWalk(image, entry, whole, region, known_entries, size, manual_tables, known_data)
+      .Run();
 }
 
 }  // namespace qel::codegen

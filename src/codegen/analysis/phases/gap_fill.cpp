@@ -261,13 +261,39 @@ void AddOutsideCases(FunctionGraph& graph) {
   }
 }
 
-// The code that a function jumps to outside itself continues its work, unless something else has
-// shown it to be a function.
-void ShareRegistersWithPieces(const DecodedImage& image, FunctionGraph& graph) {
+// Whether a function saves where to return to, or makes a stack frame.
+bool HasProlog(const DecodedImage& image, const FunctionNode& function) {
+  for (u32 address = function.address;; address += 4) {
+    const DecodedInstruction* insn = image.findInstruction(address);
+    if (!insn || insn->isBranch() || insn->endsCode()) return false;
+    const bool stores_frame = insn->id == InstructionId::kStwu || insn->id == InstructionId::kStwux;
+    if (insn->id == InstructionId::kMflr || (stores_frame && Ra(*insn) == 1)) return true;
+  }
+}
+
+// Whether what the user jumps to continues its work, unlike a function that it calls last. The
+// exception directory and the configuration may list pieces of functions too.
+bool IsPiece(const CodegenContext& context, const FunctionNode& node, const FunctionNode& user) {
+  switch (node.authority) {
+    case FunctionAuthority::gap_fill:
+      return !user.contains(node.address);
+    case FunctionAuthority::pdata:
+    case FunctionAuthority::config:
+      return !HasProlog(*context.instruction_table, node);
+    default:
+      return context.config.indirect_calls.contains(node.address) &&
+             !HasProlog(*context.instruction_table, node);
+  }
+}
+
+// The code that a function jumps to outside itself works on the function's registers.
+void ShareRegistersWithPieces(CodegenContext& context) {
+  const DecodedImage& image = *context.instruction_table;
+  FunctionGraph& graph = context.graph;
   for (const FunctionNode& node : graph.functions()) {
     const auto share = [&](u32 target) {
       FunctionNode* piece = graph.getFunction(target);
-      if (piece && piece->authority == FunctionAuthority::gap_fill && !node.contains(target)) {
+      if (piece && piece != &node && !piece->share_registers && IsPiece(context, *piece, node)) {
         piece->share_registers = true;
       }
     };
@@ -360,7 +386,7 @@ std::expected<void, Error> GapFill(CodegenContext& context) {
     discover_all();
     AddOutsideCases(context.graph);
   } while (gaps.AddSharedPieces());
-  ShareRegistersWithPieces(*context.instruction_table, context.graph);
+  ShareRegistersWithPieces(context);
   if (gaps.count() == 0) {
     QEL_LOG_TRACE(log::codegen, "Analyze: no uncovered regions found");
   } else {

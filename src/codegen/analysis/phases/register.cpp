@@ -7,6 +7,7 @@
 #include <array>
 #include <charconv>
 #include <iterator>
+#include <map>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -21,6 +22,8 @@
 namespace qel::codegen::phases {
 namespace {
 
+constexpr u32 kBlr = 0x4E800020;
+
 // A routine of the guest's compiler that saves or restores a range of registers. It has an entry
 // point for each register and continues to the last one, so every entry point is a function.
 struct Helper {
@@ -30,7 +33,7 @@ struct Helper {
   u32 last_register;
   u32 step;  // Bytes from one entry to the next.
   u32 size;
-  std::array<u32, 2> code;  // The signature: its first word, or both when the second is not 0.
+  std::array<u32, 2> code;  // How it begins: its first word, or both when the second is not 0.
 };
 
 constexpr Helper kHelpers[] = {
@@ -44,6 +47,14 @@ constexpr Helper kHelpers[] = {
     {&SaveRestoreHelpers::savevmx_64, "__savevmx_", 64, 127, 8, 516, {0x3960FC00, 0x100B61CB}},
 };
 
+// Whether the routine at the address ends where it should. A function that saves or restores the
+// registers by itself begins in the same way.
+bool HasItsSize(const BinaryView& view, u32 address, const Helper& helper) {
+  const u32 last = address + helper.size - 4;
+  while (address < last && view.readWord(address) != kBlr) address += 4;
+  return address == last && view.readWord(address) == kBlr;
+}
+
 void FindHelpers(CodegenContext& context) {
   SaveRestoreHelpers& found = context.image.save_restore_helpers;
   for (const Section& section : context.binary_view->sections) {
@@ -54,7 +65,9 @@ void FindHelpers(CodegenContext& context) {
       const u32 next = memory::load_and_swap<u32>(section.data.data() + offset + 4);
       for (const Helper& helper : kHelpers) {
         if (word != helper.code[0] || (helper.code[1] != 0 && next != helper.code[1])) continue;
-        if (found.*helper.address != 0) continue;
+        if (found.*helper.address != 0 || !HasItsSize(*context.binary_view, address, helper)) {
+          continue;
+        }
         found.*helper.address = address;
         QEL_LOG_DEBUG(log::codegen, "Found {}{} at 0x{:08X}", helper.name, helper.first_register,
                       address);
@@ -161,8 +174,26 @@ struct DirectoryEntry {
   bool has_handler() const { return flags >> 31; }
 };
 
-// Enters one function. Returns the functions that its exceptions lead to.
-std::vector<u32> RegisterListedFunction(CodegenContext& context, const DirectoryEntry& entry) {
+// The size of a function with the code behind its listed end that its exceptions name. They also
+// name code in its handlers and in the pieces that the compiler has moved away, which does not
+// belong to it.
+u32 SizeWithExceptions(const DirectoryEntry& entry, u32 next_start,
+                       const ExceptionData& exceptions) {
+  u32 limit = next_start;
+  for (u32 handler : exceptions.functions) {
+    if (handler > entry.start) limit = std::min(limit, handler);
+  }
+  u32 size = entry.size();
+  for (u32 label : exceptions.labels) {
+    if (label > entry.start + size && label < limit) size = label + 4 - entry.start;
+  }
+  return size;
+}
+
+// Enters one function; the next one that the directory lists starts at `next_start`. Returns the
+// functions that its exceptions lead to.
+std::vector<u32> RegisterListedFunction(CodegenContext& context, const DirectoryEntry& entry,
+                                        u32 next_start) {
   std::optional<ExceptionData> exceptions;
   u32 size = entry.size();
   if (entry.has_handler()) {
@@ -171,15 +202,13 @@ std::vector<u32> RegisterListedFunction(CodegenContext& context, const Directory
   }
   if (exceptions) {
     context.image.known_data[entry.start - kHandlerPairSize] = kHandlerPairSize;
-    for (u32 label : exceptions->labels) {
-      if (label > entry.start + size) size = label + 4 - entry.start;
-    }
+    size = SizeWithExceptions(entry, next_start, *exceptions);
   }
 
   FunctionNode* node = context.graph.addFunction(entry.start, size, FunctionAuthority::pdata);
-  node->size = node->declared_size = size;  // A named function keeps its node, which has none yet.
+  if (node->declared_size == 0) node->size = node->declared_size = size;  // It was only named.
   node->has_exception_handler = entry.has_handler();
-  context.regions.pdata_sizes[entry.start] = size;
+  context.regions.pdata_sizes[entry.start] = node->declared_size;
   if (!exceptions) return {};
   node->labels.insert(exceptions->labels.begin(), exceptions->labels.end());
   node->exception_info = std::move(exceptions->info);
@@ -208,17 +237,23 @@ std::expected<void, Error> RegisterListedFunctions(CodegenContext& context) {
     return Fail(Error::kBadImage, "Cannot find section containing PDATA at 0x{:08X}", directory);
   }
   QEL_LOG_TRACE(log::codegen, "Analyze: PDATA base=0x{:08X}, size={}", directory, size);
-  std::size_t count = 0;
-  std::vector<u32> found;
+  std::map<u32, u32> entries;
   for (u32 offset = 0; offset + 8 <= size; offset += 8) {
     const std::optional<u32> start = view.readWord(directory + offset);
     const std::optional<u32> flags = view.readWord(directory + offset + 4);
     if (!start || !flags) break;
-    const FunctionNode* known = context.graph.getFunction(*start);
-    const bool is_only_named =
-        known && known->authority == FunctionAuthority::config && known->size == 0;
-    if (known && !is_only_named) continue;
-    std::ranges::copy(RegisterListedFunction(context, {*start, *flags}), std::back_inserter(found));
+    entries.emplace(*start, *flags);
+  }
+  std::size_t count = 0;
+  std::vector<u32> found;
+  for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
+    const auto [start, flags] = *entry;
+    const FunctionNode* known = context.graph.getFunction(start);
+    if (known && known->authority != FunctionAuthority::config) continue;
+    const auto next = std::next(entry);
+    const u32 next_start = next == entries.end() ? 0xFFFFFFFF : next->first;
+    std::ranges::copy(RegisterListedFunction(context, {start, flags}, next_start),
+                      std::back_inserter(found));
     ++count;
   }
   QEL_LOG_TRACE(log::codegen, "Analyze: added {} functions from PDATA", count);

@@ -200,15 +200,16 @@ TEST_CASE_METHOD(ImGuiFixture, "a message box ends when another popup displaces 
   CHECK(first.expired());
 }
 
-TEST_CASE_METHOD(ImGuiFixture, "message boxes with the same title each show their own text") {
+TEST_CASE_METHOD(ImGuiFixture, "message boxes with the same title have fields of their own") {
   ImGuiDialog::ShowMessageBox(&drawer, "Title", "a long first message");
   ImGuiDialog::ShowMessageBox(&drawer, "Title", "second");
   Settle();
   const ImVec2 corner = ImGui::FindWindowByName("Title")->Pos;
   Click(static_cast<i32>(corner.x) + 50, static_cast<i32>(corner.y) + 40);
-  CAPTURE(text);
-  CHECK(text.contains("a long first message"));
-  CHECK(text.contains("second"));
+  SelectAll();
+  window.Key(VirtualKey::kControl, true);
+  Press(VirtualKey{'C'});
+  CHECK(ImGui::GetClipboardText() == std::string("a long first message"));
 }
 
 }  // namespace

@@ -326,7 +326,8 @@ void XThread::Execute() {
   } else {
     context.r3.u64 = params.start_context;
   }
-  main_fiber_ = thread::Fiber::ConvertCurrentThread();
+  // An APC may have done it already.
+  if (!main_fiber_) main_fiber_ = thread::Fiber::ConvertCurrentThread();
   QEL_LOG_NOISY_DEBUG(log::sys, "XThread::Execute - Calling function at {:08X}", target);
   {
     const thread::GuestCodeScope guest_code;

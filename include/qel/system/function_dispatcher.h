@@ -33,9 +33,10 @@ class IModuleRegistrar {
 // Maps callable guest addresses to host functions, and calls guest functions from the host.
 //
 // Each module has a dispatch table in guest memory after its image, with one slot for every
-// instruction address of its code. Generated code reads it without a lock, and calls this class
-// only for an empty slot. The code's addresses are followed by reserved ones, the thunks, through
-// which guest code calls host functions that are resolved at run time.
+// instruction address of its code. Generated code reads the tables without a lock: its own module's
+// directly, and those of the others through ResolveIndirectFunction. The code's addresses are
+// followed by reserved ones, the thunks, through which guest code calls host functions that are
+// resolved at run time, and functions of other modules.
 //
 // mutex_ guards everything here. It is recursive because a module registers its functions while it
 // is held, and it is never held while guest code runs.

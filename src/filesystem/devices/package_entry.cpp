@@ -1,10 +1,12 @@
 #include "filesystem/devices/package_entry.h"
 
 #include <qel/chrono/clock.h>
+#include <qel/filesystem/device.h>
 #include <qel/filesystem/file.h>
 
 #include <algorithm>
 #include <chrono>
+#include <utility>
 
 namespace qel::filesystem {
 
@@ -43,6 +45,12 @@ void BlockList::Add(u64 fragment, u64 offset, u64 length) {
   records_.push_back({size(), fragment, offset, length});
 }
 
+bool BlockList::IsComplete(const PackageFiles& files, u64 size) const {
+  return this->size() >= size && std::ranges::all_of(records_, [&](const Record& record) {
+           return record.offset + record.length <= files.size(record.fragment);
+         });
+}
+
 std::size_t BlockList::Read(const PackageFiles& files, u64 offset, std::span<u8> buffer) const {
   auto record = std::ranges::upper_bound(records_, offset, {}, &Record::start);
   if (record != records_.begin()) --record;
@@ -57,6 +65,12 @@ std::size_t BlockList::Read(const PackageFiles& files, u64 offset, std::span<u8>
     if (count < wanted) break;
   }
   return done;
+}
+
+StfsContainerEntry::StfsContainerEntry(Device* device, Entry* parent, const EntryInfo& info,
+                                       const PackageFiles* files, BlockList blocks)
+    : ImageEntry(device, parent, info), files_(files), blocks_(std::move(blocks)) {
+  if (!blocks_.IsComplete(*files, info.size)) device->MarkDamaged();
 }
 
 X_STATUS StfsContainerEntry::Open(u32 desired_access, File** out_file) {

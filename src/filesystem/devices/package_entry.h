@@ -24,6 +24,9 @@ class BlockList {
   void Add(u64 fragment, u64 offset, u64 length);
   u64 size() const { return records_.empty() ? 0 : records_.back().start + records_.back().length; }
 
+  // Whether the host files contain the first `size` bytes.
+  bool IsComplete(const PackageFiles& files, u64 size) const;
+
   // Reads on across stretches, and ends where bytes are missing.
   std::size_t Read(const PackageFiles& files, u64 offset, std::span<u8> buffer) const;
 
@@ -35,8 +38,7 @@ class BlockList {
 class StfsContainerEntry final : public ImageEntry {
  public:
   StfsContainerEntry(Device* device, Entry* parent, const EntryInfo& info,
-                     const PackageFiles* files, BlockList blocks = {})
-      : ImageEntry(device, parent, info), files_(files), blocks_(std::move(blocks)) {}
+                     const PackageFiles* files, BlockList blocks = {});
 
   X_STATUS Open(u32 desired_access, File** out_file) override;
 

@@ -1,18 +1,24 @@
 #include <qel/filesystem/devices/content_package_device.h>
 #include <qel/filesystem/file.h>
+#include <qel/filesystem/host_file.h>
 #include <qel/logging.h>
 #include <qel/path.h>
 #include <qel/status.h>
+#include <qel/string/utf8.h>
 #include <qel/system/kernel_state.h>
 #include <qel/system/util/xdbf.h>
 #include <qel/system/xam/content_device.h>
 #include <qel/system/xam/content_manager.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <expected>
 #include <fstream>
 #include <queue>
 #include <utility>
+
+#include "system/xam/package_files.h"
+#include "system/xam/replaced_package.h"
 
 // Installing one of the console's package files.
 
@@ -25,8 +31,9 @@ using Outcome = std::expected<void, std::string>;
 
 constexpr u64 kChunkSize = 4 << 20;
 
-std::unexpected<std::string> Failure(std::string_view what, const fs::path& path) {
-  return std::unexpected(fmt::format("{} {}", what, path_to_utf8(path)));
+std::unexpected<std::string> Failure(std::string_view what, const fs::path& path,
+                                     std::error_code error) {
+  return std::unexpected(fmt::format("{} {}: {}", what, path_to_utf8(path), error.message()));
 }
 
 Outcome CopyToHost(filesystem::Entry& entry, const fs::path& destination) {
@@ -35,49 +42,90 @@ Outcome CopyToHost(filesystem::Entry& entry, const fs::path& destination) {
     return std::unexpected("cannot open " + entry.path());
   }
   const filesystem::FilePtr source(opened);
+  errno = 0;
   std::ofstream output(destination, std::ios::binary);
   std::vector<u8> chunk(std::min(entry.size(), kChunkSize));
   for (u64 offset = 0, count = 0; output && offset < entry.size(); offset += count) {
     if (status::Failed(source->ReadSync(chunk, offset, &count)) || count == 0) {
-      return std::unexpected(entry.path() + " ends early");
+      return std::unexpected("cannot read " + entry.path());
     }
     output.write(reinterpret_cast<const char*>(chunk.data()), static_cast<std::streamsize>(count));
   }
   output.close();
-  if (!output) return Failure("cannot write", destination);
+  if (!output) return Failure("cannot write", destination, {errno, std::generic_category()});
   return {};
-}
-
-// Goes through `staging`, so that an installed file is never cut short by a failure.
-Outcome ExtractFile(filesystem::Entry& entry, const fs::path& destination,
-                    const fs::path& staging) {
-  Outcome outcome = CopyToHost(entry, staging);
-  std::error_code error;
-  if (outcome) fs::rename(staging, destination, error);
-  if (error) outcome = Failure("cannot replace", destination);
-  if (!outcome) fs::remove(staging, error);
-  return outcome;
 }
 
 // The device has no entry whose name is more than one path component, so all stay in the folder.
 Outcome ExtractTree(filesystem::Entry& root, const fs::path& folder) {
-  const fs::path staging = fs::path(folder) += ".tmp";
   std::queue<std::pair<filesystem::Entry*, fs::path>> pending;
   for (pending.emplace(&root, folder); !pending.empty(); pending.pop()) {
     const auto& [entry, destination] = pending.front();
     if (!entry->is_directory()) {
-      if (Outcome outcome = ExtractFile(*entry, destination, staging); !outcome) return outcome;
+      if (Outcome outcome = CopyToHost(*entry, destination); !outcome) return outcome;
       continue;
     }
     std::error_code error;
     fs::create_directories(destination, error);
-    if (error) return Failure("cannot create", destination);
+    if (error) return Failure("cannot create", destination, error);
     for (const auto& child : entry->children()) {
       pending.emplace(child.get(), destination / to_path(child->name()));
     }
   }
   return {};
 }
+
+// Copies what only the installed version has, such as its thumbnail. The game ignores the case of
+// names, so a file of the new version stands for one that is spelled differently.
+Outcome KeepOtherFiles(const fs::path& installed, const fs::path& folder) {
+  for (const filesystem::FileInfo& entry : filesystem::ListFiles(installed)) {
+    const fs::path source = installed / entry.name;
+    const fs::path destination = FindIgnoringCase(folder, entry.name.string());
+    std::error_code error;
+    if (!Exists(destination)) {
+      fs::copy(source, destination, fs::copy_options::recursive, error);
+      if (error) return Failure("cannot copy", source, error);
+    } else if (fs::is_directory(source, error) && fs::is_directory(destination, error)) {
+      if (Outcome outcome = KeepOtherFiles(source, destination); !outcome) return outcome;
+    }
+  }
+  return {};
+}
+
+Outcome WriteToDisk(const fs::path& folder) {
+  std::error_code error;
+  for (fs::recursive_directory_iterator entry(folder, error), end; !error && entry != end;
+       entry.increment(error)) {
+    if (!filesystem::SyncToDisk(entry->path())) return std::unexpected("the disk has failed");
+  }
+  if (error) return Failure("cannot read", folder, error);
+  return {};
+}
+
+// Where a package is unpacked before it takes its place. The game looks for none there, so a
+// failure leaves nothing that it could take for a whole one.
+class Staging {
+ public:
+  // Removes what an installation that was killed left.
+  explicit Staging(const fs::path& package)
+      : parent_(package.parent_path().parent_path() / "Installing"),
+        folder_(parent_ / package.filename()) {
+    std::error_code ignored;
+    fs::remove_all(folder_, ignored);
+  }
+  ~Staging() {
+    std::error_code ignored;
+    fs::remove_all(folder_, ignored);
+    fs::remove(parent_, ignored);
+  }
+  Staging(const Staging&) = delete;
+
+  const fs::path& folder() const { return folder_; }
+
+ private:
+  const fs::path parent_;
+  const fs::path folder_;
+};
 
 }  // namespace
 
@@ -106,9 +154,44 @@ X_RESULT ContentManager::InstallContent(const fs::path& package_file) {
 
   const auto folder = ResolvePackagePath(kAllUsers, data);
   if (!folder) return refuse("its file name cannot be the name of a package");
-  if (const Outcome outcome = ExtractTree(*root, *folder); !outcome) return refuse(outcome.error());
-  if (error::Failed(WriteContentHeaderFile(kAllUsers, data))) return error::kAccessDenied;
-  return error::kSuccess;
+  if (const std::u16string other = FindOtherPackage(data); !other.empty()) {
+    return refuse(
+        fmt::format("\"{}\" is installed under the same name, of which only {} bytes count. "
+                    "Give this file another name",
+                    string::to_utf8(other), sizeof(data.file_name_raw)));
+  }
+
+  const auto replaced = ReplacedPackage::Lock(*folder);
+  if (!replaced) return error::kAccessDenied;
+  const Staging staging(*folder);
+  Outcome unpacked = ExtractTree(*root, staging.folder());
+  if (unpacked) unpacked = KeepOtherFiles(*folder, staging.folder());
+  if (unpacked) unpacked = WriteToDisk(staging.folder());
+  if (!unpacked) return refuse(unpacked.error());
+
+  if (Exists(*folder) && !replaced->MoveAside()) return error::kAccessDenied;
+  std::error_code error;
+  if (CreateFolder(folder->parent_path())) fs::rename(staging.folder(), *folder, error);
+  const bool is_installed = Exists(*folder) &&
+                            !error::Failed(WriteContentHeaderFile(kAllUsers, data)) &&
+                            replaced->Discard();
+  if (is_installed) return error::kSuccess;
+  fs::remove_all(*folder, error);
+  replaced->Resolve();
+  return refuse("it cannot be moved to " + path_to_utf8(*folder));
+}
+
+// Long names are cut, so that those of two packages can become the same.
+std::u16string ContentManager::FindOtherPackage(const XCONTENT_AGGREGATE_DATA& data) const {
+  XCONTENT_AGGREGATE_DATA installed = {};
+  const bool is_full = data.file_name().size() == sizeof(data.file_name_raw);
+  if (!is_full || !ContentExists(kAllUsers, data) ||
+      error::Failed(ReadContentHeaderFile(data.file_name(), kAllUsers, data.title_id,
+                                          data.content_type, installed)) ||
+      installed.display_name() == data.display_name()) {
+    return {};
+  }
+  return installed.display_name();
 }
 
 }  // namespace qel::system::xam

@@ -92,7 +92,8 @@ class ContentManager {
   X_RESULT SetContentThumbnail(u64 xuid, const XCONTENT_AGGREGATE_DATA& data,
                                std::span<const u8> bytes);
 
-  // Extracts one of the console's package files as downloadable content of the running title.
+  // Extracts one of the console's package files as downloadable content of the running title. A
+  // failure, which is logged, leaves what was installed before.
   X_RESULT InstallContent(const std::filesystem::path& package_file);
 
  private:
@@ -109,6 +110,9 @@ class ContentManager {
   std::optional<std::filesystem::path> ResolvePackageHeaderPath(std::string_view file_name,
                                                                 u64 xuid, u32 title_id,
                                                                 XContentType type) const;
+
+  // The display name of a different package that is installed under the same name, or nothing.
+  std::u16string FindOtherPackage(const XCONTENT_AGGREGATE_DATA& data) const;
 
   // These need the lock.
   X_RESULT AttachPackage(std::string_view root_name, u64 xuid, const XCONTENT_AGGREGATE_DATA& data,

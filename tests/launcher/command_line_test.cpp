@@ -68,7 +68,7 @@ TEST_CASE_METHOD(Workspace, "the option --prepare has an exit code for each kind
   REQUIRE(Run({CMAKE, "-E", "chdir", repo, CMAKE, "-E", "tar", "cf", "../resources/source.zip",
                "--format=zip", "port", "tools"}) == "exit 0");
   CHECK(prepare("--dir root --game repo")
-            .ends_with("No game files yet. Choose your disc image.\nexit 3"));
+            .ends_with("Choose the one that directly contains it.\nexit 3"));
   CHECK(prepare(game).ends_with(
       "The build tools (resources/pack) are missing from this release.\nexit 2"));
 

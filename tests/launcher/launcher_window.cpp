@@ -19,20 +19,6 @@ const fs::path kGameDisc = LAUNCHER_FOLDER "/game.iso";
 
 namespace {
 
-std::vector<std::string> EnvironmentFor(const LauncherHome& home,
-                                        const std::vector<std::string>& additions) {
-  const std::string folder = home.path();
-  std::vector<std::string> environment = {
-      "HOME=" + folder, "XDG_CONFIG_HOME=" + folder + "/config",
-      "XDG_DATA_HOME=" + folder + "/data", "XDG_CACHE_HOME=" + folder + "/cache",
-      // Nothing of the user's desktop session is used.
-      "GDK_BACKEND=x11", "GSETTINGS_BACKEND=memory", "GIO_USE_VFS=local", "NO_AT_BRIDGE=1",
-      "DBUS_SESSION_BUS_ADDRESS=disabled:", "ORRUN_BUILD_PACK", "ORRUN_BUILD_DIR",
-      "ORRUN_MSVC_DIR"};
-  environment.insert(environment.end(), additions.begin(), additions.end());
-  return environment;
-}
-
 // Returns a pidfd, or -1.
 int OpenProcessOf(const fs::path& program) {
   for (const fs::path& folder : fs::directory_iterator("/proc")) {
@@ -46,6 +32,20 @@ int OpenProcessOf(const fs::path& program) {
 }
 
 }  // namespace
+
+std::vector<std::string> EnvironmentFor(const LauncherHome& home,
+                                        const std::vector<std::string>& additions) {
+  const std::string folder = home.path();
+  std::vector<std::string> environment = {
+      "HOME=" + folder, "XDG_CONFIG_HOME=" + folder + "/config",
+      "XDG_DATA_HOME=" + folder + "/data", "XDG_CACHE_HOME=" + folder + "/cache",
+      // Nothing of the user's desktop session is used.
+      "GDK_BACKEND=x11", "GSETTINGS_BACKEND=memory", "GIO_USE_VFS=local", "NO_AT_BRIDGE=1",
+      "DBUS_SESSION_BUS_ADDRESS=disabled:", "ORRUN_BUILD_PACK", "ORRUN_BUILD_DIR",
+      "ORRUN_MSVC_DIR"};
+  environment.insert(environment.end(), additions.begin(), additions.end());
+  return environment;
+}
 
 RunningGame::RunningGame(const fs::path& repository) : log_folder_(repository / "port/logs") {
   const fs::path program = repository / "port/out/build/linux-amd64-relwithdebinfo/orrun";

@@ -32,6 +32,10 @@ struct LauncherHome : qel::test::TempDir {
   const fs::path assets = source / "port/assets";
 };
 
+// Changes that keep a program out of the user's own folders and desktop session.
+std::vector<std::string> EnvironmentFor(const LauncherHome& home,
+                                        const std::vector<std::string>& additions);
+
 // A game that the launcher started, and that is therefore no child of the test.
 class RunningGame {
  public:

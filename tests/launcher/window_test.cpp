@@ -133,6 +133,18 @@ TEST_CASE_METHOD(Desktop, "the window explains each failure and lets the user tr
     return dialogs;)") == "1");
 }
 
+TEST_CASE("the window has the page's color before the page is drawn") {
+  constexpr u32 kNoWindow = 0, kPageColor = 0x0C0D0F;
+  const VirtualDisplay display({.width = 760, .height = 540});
+  const LauncherHome home;
+  const auto launcher = display.Start({kLauncher}, EnvironmentFor(home, {}));
+  u32 first_color = kNoWindow;
+  CHECK(display.WaitForScreen([&](const qel::test::Screenshot& screen) {
+    return (first_color = screen.Pixel(5, 5)) != kNoWindow;
+  }));
+  CHECK(first_color == kPageColor);
+}
+
 TEST_CASE_METHOD(Desktop, "a build waits for consent, and ends when the window is closed") {
   RememberRepository();
   AddGameFiles();
@@ -165,6 +177,8 @@ TEST_CASE_METHOD(Desktop, "a build waits for consent, and ends when the window i
   REQUIRE(fs::exists(compiler));
   display.WaitForWindow(LauncherWindow::kTitle);
   CHECK(display.CloseWindow([&] { return !fs::exists(compiler); }));
+  // What it has finished is kept after the next start of the machine.
+  CHECK(WaitUntil([&] { return !fs::exists(build / "launcher-boot.txt"); }));
 }
 
 }  // namespace

@@ -30,7 +30,7 @@ class Device : public std::enable_shared_from_this<Device> {
   // Whether entries may be deleted and moved while files are open on them.
   virtual bool allow_share_delete() const { return false; }
 
-  // Whether the tree lacks entries that the medium records but that could not be read.
+  // Whether entries, or bytes of files, are missing that the medium records.
   bool is_damaged() const { return damaged_; }
   void MarkDamaged() { damaged_ = true; }
 

@@ -28,18 +28,16 @@ std::string TruncateToUtf8(std::u16string_view text, std::size_t max_length) {
   return string::to_utf8(text);
 }
 
-// Runs after each edit, and takes back what was inserted beyond the maximum length.
-int LimitLength(ImGuiInputTextCallbackData* data) {
-  const std::size_t max_length = *static_cast<const std::size_t*>(data->UserData);
+// Takes back what was inserted beyond the maximum length.
+void LimitLength(ImGuiInputTextCallbackData& data, std::size_t max_length) {
   const auto length = [&] {
-    return string::to_utf16({data->Buf, static_cast<std::size_t>(data->BufTextLen)}).size();
+    return string::to_utf16({data.Buf, static_cast<std::size_t>(data.BufTextLen)}).size();
   };
-  while (data->CursorPos > 0 && length() > max_length) {
-    int start = data->CursorPos - 1;
-    while (start > 0 && (data->Buf[start] & 0xC0) == 0x80) --start;
-    data->DeleteChars(start, data->CursorPos - start);
+  while (data.CursorPos > 0 && length() > max_length) {
+    int start = data.CursorPos - 1;
+    while (start > 0 && (data.Buf[start] & 0xC0) == 0x80) --start;
+    data.DeleteChars(start, data.CursorPos - start);
   }
-  return 0;
 }
 
 }  // namespace
@@ -149,18 +147,35 @@ KeyboardInputDialog::KeyboardInputDialog(ui::ImGuiDrawer* drawer, u32 user,
   std::ranges::copy(TruncateToUtf8(default_text, max_length), edit_buffer_.begin());
 }
 
+// Runs in each frame in which the field has the keyboard.
+int KeyboardInputDialog::OnInput(ImGuiInputTextCallbackData* data) {
+  auto& dialog = *static_cast<KeyboardInputDialog*>(data->UserData);
+  // ImGui has selected all, so the next character would replace it.
+  if (std::exchange(dialog.continues_text_, false)) {
+    data->ClearSelection();
+    data->CursorPos = data->BufTextLen;
+  }
+  LimitLength(*data, dialog.max_length_);
+  return 0;
+}
+
 bool KeyboardInputDialog::DrawContents(bool) {
   if (!description_.empty()) ui::DrawDialogText(description_);
-  // The field loses the keyboard when Escape or the mouse is pressed.
+  // The field loses the keyboard to Escape, which also restores the text, to a click and to
+  // overlays.
   if (field_needs_keyboard_ && !ImGui::IsAnyItemActive()) {
     ImGui::SetKeyboardFocusHere(0);
     field_needs_keyboard_ = false;
   }
   const bool entered =
       ImGui::InputText("##body", edit_buffer_.data(), edit_buffer_.size(),
-                       ImGuiInputTextFlags_EnterReturnsTrue | ImGuiInputTextFlags_CallbackEdit,
-                       LimitLength, &max_length_);
-  if (ImGui::IsItemDeactivated()) field_needs_keyboard_ = true;
+                       ImGuiInputTextFlags_EnterReturnsTrue | ImGuiInputTextFlags_CallbackEdit |
+                           ImGuiInputTextFlags_CallbackAlways,
+                       OnInput, this);
+  if (ImGui::IsItemDeactivated()) {
+    field_needs_keyboard_ = true;
+    continues_text_ = !ImGui::IsKeyPressed(ImGuiKey_Escape);
+  }
   const u16 pad_presses = TakePadPresses();
   const bool accepted = ImGui::Button("OK") || entered || pad_presses & kA;
   ImGui::SameLine();

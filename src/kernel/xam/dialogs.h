@@ -76,11 +76,13 @@ class KeyboardInputDialog : public XamDialog {
 
  private:
   bool DrawContents(bool is_first_frame) override;
+  static int OnInput(ImGuiInputTextCallbackData* data);
 
   const std::string description_;
-  std::size_t max_length_;
+  const std::size_t max_length_;
   std::vector<char> edit_buffer_;
   bool field_needs_keyboard_ = true;
+  bool continues_text_ = false;  // when it gets the keyboard
   bool cancelled_ = true;
 };
 

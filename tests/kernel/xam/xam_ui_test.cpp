@@ -370,6 +370,15 @@ TEST_CASE_METHOD(DialogFixture, "the keyboard dialog returns its text, or that i
     expected = u"new";
     extended_error = 0;
   }
+  SECTION("a click beside the field, and then more text") {
+    SelectAll();
+    Type("ab");
+    Click(1, 1);
+    Type("c");
+    Press(ui::VirtualKey::kReturn);
+    expected = u"abc";
+    extended_error = 0;
+  }
   SECTION("A on a gamepad") {
     Tap(pads[0].buttons, kA);
     expected = u"abcde";

@@ -73,7 +73,7 @@ Entry* Entry::IterateChildren(const WildcardEngine& engine, u64* cursor) {
 
 Entry* Entry::CreateEntry(std::string_view name, u32 attributes) {
   const auto lock = global_critical_region::Acquire();
-  if (is_read_only() || !is_entry_name(name) || GetChild(name)) return nullptr;
+  if (is_read_only() || !is_directory() || !is_entry_name(name) || GetChild(name)) return nullptr;
   std::unique_ptr<Entry> child = CreateEntryInternal(name, attributes);
   return child ? AddChild(std::move(child)) : nullptr;
 }

@@ -1,7 +1,9 @@
 #include <qel/filesystem/vfs.h>
 
 #include <algorithm>
+#include <atomic>
 #include <catch2/generators/catch_generators.hpp>
+#include <functional>
 
 #include "kernel/xam/xam_fixture.h"
 
@@ -153,6 +155,54 @@ TEST_CASE_METHOD(ContentFixture, "closing a package closes the files in it and n
   CHECK(Run("WriteFile", files[0], NewText("late"), 4, 0, 0) == 0);
   CHECK(Run("NtClose", files[0]) == 0);
   CHECK(kernel->object_table()->LookupObject(next));
+}
+
+// The sanitizers find what a call uses after its look-up.
+TEST_CASE_METHOD(ContentFixture, "a save can be closed while other threads ask for its files") {
+  game.Write(saves / "slot/file", "");
+  std::atomic<bool> done = false;
+  std::vector<system::object_ref<system::XHostThread>> threads;
+  const auto start = [&](std::function<void()> body) {
+    threads.push_back(system::make_object<system::XHostThread>(kernel, 0, 0, [body] {
+      body();
+      return 0;
+    }));
+    REQUIRE(threads.back()->Create() == 0);
+  };
+  start([&] {
+    const auto root = NewText("save");
+    const auto data = New(Package("slot"));
+    for (int i = 0; i < 300; ++i) {
+      Call("XamContentCreate", 0, root, data, kOpenExisting, 0, 0, 0);
+      Call("XamContentClose", root, 0);
+    }
+    done = true;
+  });
+  start([&] {
+    const auto path = NewText("save:\\file"), other = NewText("save:\\other");
+    const auto name = Name("save:\\file");
+    const auto out = NewArray<be_u64>(8);
+    while (!done) {
+      Call("NtQueryFullAttributesFile", name, out);
+      Call("GetFileAttributesA", path);
+      Call("GetFileAttributesExA", path, 0, out);
+      Call("GetDiskFreeSpaceExA", path, out, 0, 0);
+      Call("MoveFileA", path, other);
+      Call("MoveFileA", other, path);
+    }
+  });
+  for (const auto& thread : threads) thread->Wait();
+  CHECK(std::ranges::distance(fs::directory_iterator(saves / "slot")) == 1);
+}
+
+TEST_CASE_METHOD(ContentFixture, "a game's mistake does not make its new save count as failed") {
+  game.Write(saves / "slot/file", "old");
+  REQUIRE(Create("save", "slot", kCreateAlways) == 0);
+  const u32 file = CreateFile("save:\\file");
+  REQUIRE(Run("WriteFile", file, NewText("new"), 3, 0, 0) == 1);
+  CHECK(CreateFile("save:\\file\\below") == 0xFFFFFFFF);
+  CHECK(Close("save") == 0);
+  CHECK(ReadAll(saves / "slot/file") == "new");
 }
 
 TEST_CASE_METHOD(ContentFixture, "a save's thumbnail is none of the game's files") {

@@ -279,7 +279,7 @@ void AudioSystem::ClearClient(size_t index, Lock& lock) {
     memory_->SystemHeapFree(client.callback_arg_ptr);
   }
   if (client.driver) {
-    // Closing the device takes about 0.1 s, in which the game goes on.
+    // This waits for the sound device's thread, and the game goes on meanwhile.
     lock.unlock();
     DestroyDriver(client.driver);
     lock.lock();

@@ -111,19 +111,23 @@ TEST_CASE_METHOD(Fixture, "the audio callback returns a permit for each frame it
   CHECK(pull(1) == std::vector<float>{0.5});
 }
 
-TEST_CASE_METHOD(Fixture, "a stereo device gets a stereo stream") {
+TEST_CASE_METHOD(Fixture, "clients join a device that stays open") {
   SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "dummy", SDL_HINT_OVERRIDE);
-  REQUIRE(sdl::InitAudioSubsystem());
+  REQUIRE(SDL_InitSubSystem(SDL_INIT_AUDIO));
   // The dummy device keeps the format of the first open call.
   const SDL_AudioSpec stereo = {SDL_AUDIO_F32LE, 2, 48000};
-  const SDL_AudioDeviceID device = SDL_OpenAudioDevice(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &stereo);
+  REQUIRE(SDL_OpenAudioDevice(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &stereo));
+  SDLAudioDriver other(&memory, permits.get());
   const test::CapturedLog log;
-  REQUIRE(driver.Initialize());
-  CHECK(log.Messages().at(0).ends_with("submitting 2 ch"));
+  for (SDLAudioDriver* client : {&driver, &other}) {
+    REQUIRE(client->Initialize());
+    CHECK(log.Messages().back().ends_with("submitting 2 ch"));
+  }
   Submit(0.25);
   CHECK(test::WaitUntil([&] { return permits->signal_state() == 1; }));
-  SDL_CloseAudioDevice(device);
-  SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  other.Shutdown();
+  Submit(0.25);
+  CHECK(test::WaitUntil([&] { return permits->signal_state() == 2; }));
 }
 
 }  // namespace

@@ -10,10 +10,6 @@
 
 namespace qel::audio::sdl {
 
-// SDL_InitSubSystem(SDL_INIT_AUDIO), with this program's hints.
-bool InitAudioSubsystem();
-void QuitAudioSubsystem();
-
 // Queues a client's frames, and converts them on SDL's audio thread when the device wants more.
 class SDLAudioDriver final : public AudioDriver {
  public:
@@ -21,7 +17,7 @@ class SDLAudioDriver final : public AudioDriver {
       : AudioDriver(memory), semaphore_(semaphore) {}
   ~SDLAudioDriver() override { Shutdown(); }
 
-  // Opens the device, which plays silence until frames arrive. Failures are logged.
+  // Joins the device, and plays silence until frames arrive. Failures are logged.
   [[nodiscard]] bool Initialize();
   void SubmitFrame(u32 frame_address) override;
   void Shutdown();
@@ -33,12 +29,9 @@ class SDLAudioDriver final : public AudioDriver {
  private:
   using Frame = std::array<float, kFrameChannels * kFrameSamplesPerChannel>;
 
-  // Returns the stream's device, or 0.
-  SDL_AudioDeviceID OpenStream(u8 channel_count);
   void FillStream(SDL_AudioStream* stream, int wanted_bytes);
 
   thread::Semaphore* const semaphore_;
-  bool subsystem_initialized_ = false;
   SDL_AudioStream* stream_ = nullptr;
   u8 channel_count_ = kFrameChannels;
 

@@ -2,28 +2,10 @@
 #include <qel/logging.h>
 #include <qel/status.h>
 
-#include <optional>
-#include <string>
-
 #include "audio/sdl/sdl_audio_driver.h"
+#include "audio/sdl/sdl_output_device.h"
 
 namespace qel::audio::sdl {
-namespace {
-
-// Returns SDL's error text if the default device cannot be opened.
-std::optional<std::string> ProbeDevice() {
-  if (!InitAudioSubsystem()) return SDL_GetError();
-  std::optional<std::string> error;
-  if (const auto device = SDL_OpenAudioDevice(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, nullptr)) {
-    SDL_CloseAudioDevice(device);
-  } else {
-    error = SDL_GetError();
-  }
-  QuitAudioSubsystem();
-  return error;
-}
-
-}  // namespace
 
 std::unique_ptr<AudioSystem> SDLAudioSystem::Create(runtime::FunctionDispatcher* dispatcher) {
   return std::make_unique<SDLAudioSystem>(dispatcher);
@@ -31,8 +13,9 @@ std::unique_ptr<AudioSystem> SDLAudioSystem::Create(runtime::FunctionDispatcher*
 
 std::unique_ptr<AudioSystem> SDLAudioSystem::CreateWithSilentFallback(
     runtime::FunctionDispatcher* dispatcher) {
-  if (const auto error = ProbeDevice()) {
-    QEL_LOG_WARN(log::apu, "No sound device could be opened ({}); running without sound", *error);
+  if (const auto device = OpenOutputDevice(); !device) {
+    QEL_LOG_WARN(log::apu, "No sound device could be opened ({}); running without sound",
+                 device.error());
     SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "dummy", SDL_HINT_OVERRIDE);
   }
   return Create(dispatcher);

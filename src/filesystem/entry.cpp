@@ -71,6 +71,12 @@ Entry* Entry::IterateChildren(const WildcardEngine& engine, u64* cursor) {
   return nullptr;
 }
 
+u64 Entry::EndCursor() {
+  const auto lock = global_critical_region::Acquire();
+  EnsureListed();
+  return next_position_;
+}
+
 Entry* Entry::CreateEntry(std::string_view name, u32 attributes) {
   const auto lock = global_critical_region::Acquire();
   if (is_read_only() || !is_directory() || !is_entry_name(name) || GetChild(name)) return nullptr;
@@ -111,9 +117,11 @@ X_STATUS Entry::Rename(const std::filesystem::path& destination, bool replace) {
 
   const X_STATUS result = RenameEntryInternal(folder, name);
   if (result != status::kSuccess) return result;
+  // Whoever is listing the folder must not find the entry, or its new name, a second time.
+  const u64 position = existing            ? existing->position_
+                       : folder == parent_ ? position_
+                                           : folder->next_position_++;
   if (existing) folder->ForgetChild(existing);
-  // Whoever is listing the folder must not find the entry a second time.
-  const u64 position = folder == parent_ ? position_ : folder->next_position_++;
   std::unique_ptr<Entry> self = parent_->DetachChild(this);
   parent_ = folder;
   name_ = name;

@@ -175,6 +175,27 @@ TEST_CASE_METHOD(Fixture, "a folder is listed entry by entry") {
   CHECK(folder->QueryDirectory(info, 63, "a*", true) == 0xC0000004);
 }
 
+TEST_CASE_METHOD(Fixture, "a listing ends although every file that it finds is written anew") {
+  for (const bool deletes_first : {false, true}) {
+    CAPTURE(deletes_first);
+    disk.Write("folder/a", "");
+    disk.Write("folder/b", "");
+    const auto folder = Open("folder");
+    folder->BeginSearch("?");
+    std::string names, name;
+    while (folder->NextMatch(&name) && names.size() < 10) {
+      names += name;
+      const std::string path = "\\Device\\Test\\folder\\" + name;
+      filesystem::Entry* const fresh =
+          kernel->file_system()->CreatePath(path + ".new", filesystem::kAttributeNormal);
+      REQUIRE(fresh);
+      if (deletes_first) kernel->file_system()->DeletePath(path);
+      CHECK(fresh->Rename(path, !deletes_first) == 0);
+    }
+    CHECK(names == "ab");
+  }
+}
+
 TEST_CASE_METHOD(Fixture, "a link leads to its target as long as the object lives") {
   disk.Write("file", "");
   auto& files = *kernel->file_system();

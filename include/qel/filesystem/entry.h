@@ -72,6 +72,8 @@ class Entry {
   // The next known child whose name matches, or null. `cursor` starts at 0 and stays valid when
   // entries are deleted in between.
   Entry* IterateChildren(const WildcardEngine& engine, u64* cursor);
+  // The cursor behind all children that are known now.
+  u64 EndCursor();
 
   // Null when the device is read-only, the name is taken or impossible, or the device cannot create
   // it.

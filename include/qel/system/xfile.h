@@ -74,7 +74,8 @@ class XFile : public XObject {
   X_STATUS Flush();
 
   // Begins a search through the folder's entries, and returns one after the other; null at the end.
-  // The name is a copy, because the entry may be renamed at any time.
+  // What is created meanwhile is not found: a title that writes each file anew would never reach
+  // the end. The name is a copy, because the entry may be renamed at any time.
   void BeginSearch(std::string_view pattern);
   const filesystem::Entry* NextMatch(std::string* name_out);
   // The same for the kernel's directory call, which returns one entry each time. The pattern is
@@ -97,6 +98,7 @@ class XFile : public XObject {
 
   // These require the lock.
   u64 ToPosition(u64 offset) const;
+  void RestartSearch();
   const filesystem::Entry* NextMatchLocked(std::string* name_out);
   X_STATUS ReadToGuest(u32 guest_buffer, u32 length, u64 offset, u64* bytes_read);
   X_STATUS FinishTransfer(X_STATUS result, u64 offset, u64 count, u32* count_out, u32 apc_context,
@@ -113,6 +115,7 @@ class XFile : public XObject {
   bool searching_ = false;
   filesystem::WildcardEngine search_pattern_;
   u64 search_cursor_ = 0;
+  u64 search_end_ = 0;
 };
 
 }  // namespace qel::system

@@ -153,8 +153,13 @@ X_STATUS XFile::Flush() { return file_->Flush(); }
 void XFile::BeginSearch(std::string_view pattern) {
   std::lock_guard lock(mutex_);
   search_pattern_.SetRule(ToRule(pattern));
-  search_cursor_ = 0;
+  RestartSearch();
   searching_ = true;
+}
+
+void XFile::RestartSearch() {
+  search_cursor_ = 0;
+  search_end_ = entry()->EndCursor();
 }
 
 const filesystem::Entry* XFile::NextMatch(std::string* name_out) {
@@ -165,6 +170,7 @@ const filesystem::Entry* XFile::NextMatch(std::string* name_out) {
 const filesystem::Entry* XFile::NextMatchLocked(std::string* name_out) {
   const auto region = thread::global_critical_region::Acquire();
   const filesystem::Entry* const match = entry()->IterateChildren(search_pattern_, &search_cursor_);
+  if (search_cursor_ > search_end_) return nullptr;
   if (match) *name_out = match->name();
   return match;
 }
@@ -180,7 +186,7 @@ X_STATUS XFile::QueryDirectory(X_FILE_DIRECTORY_INFORMATION* info_out, u32 lengt
       search_pattern_.SetRule(ToRule(pattern));
     }
     restart |= !std::exchange(searching_, true);
-    if (restart) search_cursor_ = 0;
+    if (restart) RestartSearch();
     match = NextMatchLocked(&name);
   }
   if (!match) return restart ? status::kNoSuchFile : status::kNoMoreFiles;

@@ -448,10 +448,11 @@ class TablePattern {
       reader = *scale;
       number = Rt(*scale);
     }
-    length_ = LengthByNumbers(number, reader.address);
-    if (length_.expected != 0) return;
     const bool is_set_again = code_.IsSetSince(number, reader.address, bctr_address_);
     length_ = BoundsSearch(code_, number).Run(is_set_again ? reader.address : bctr_address_);
+    if (length_.expected == 0) {
+      if (const auto length = LengthByNumbers(number, reader.address)) length_ = *length;
+    }
     if (length_.expected == 0) {
       QEL_LOG_TRACE(log::codegen, "scanForBounds: no bounds found for bctr=0x{:08X}",
                     bctr_address_);
@@ -460,9 +461,9 @@ class TablePattern {
 
   // The case number that the register holds at the address may come out of a table of bytes. The
   // greatest of them is that of the last case.
-  TableLength LengthByNumbers(u32 number, u32 address) const {
+  std::optional<TableLength> LengthByNumbers(u32 number, u32 address) const {
     const auto load = code_.FindSetter(number, address);
-    if (!load || load->id != kLbzx) return {};
+    if (!load || load->id != kLbzx) return std::nullopt;
     for (const auto& [table, index] :
          {std::pair(Ra(*load), Rb(*load)), std::pair(Rb(*load), Ra(*load))}) {
       const std::optional<u32> numbers = code_.FindConstant(table, load->address);
@@ -470,16 +471,16 @@ class TablePattern {
       const TableLength length = BoundsSearch(code_, index).Run(load->address);
       if (length.expected == 0) {
         // The bytes follow the addresses, perhaps with other tables in between.
-        if (*numbers <= table_) return {};
+        if (*numbers <= table_) return std::nullopt;
         const u32 count = std::min((*numbers - table_) / entry_size_, 256u);
-        return {.expected = count, .limit = count};
+        return TableLength{.expected = count, .limit = count};
       }
       const u8* const bytes = view_.readBytes(*numbers, length.expected);
       if (!bytes) continue;
       const u32 count = *std::max_element(bytes, bytes + length.expected) + 1u;
-      return {.expected = count, .limit = count, .is_exact = length.is_exact};
+      return TableLength{.expected = count, .limit = count, .is_exact = length.is_exact};
     }
-    return {};
+    return std::nullopt;
   }
 
   const BinaryView& view_;

@@ -155,6 +155,21 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
        {0x82010100, 0x82018004, 0x82010200, 0x82010300, 0x01000200, 0x02030000},
        {0x82010100, 0x82018004, 0x82010200},
        {kCode, 0x82018000}},
+      {"the other table has greater numbers, which are the default case",
+       {
+           0x3D608202,  // lis r11,-32254
+           0x396B0010,  // addi r11,r11,16
+           0x7C6B18AE,  // lbzx r3,r11,r3
+           0x2B030001,  // cmplwi cr6,r3,1
+           0x41990100,  // bgt cr6,256
+           0x3D808202,  // lis r12,-32254
+           0x5460103A,  // slwi r0,r3,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82010300, 0x82010400, 0x01000203},
+       {0x82010100, 0x82010200},
+       {kCode, 0x82018000}},
       {"the other table has no bounds either, but follows this one",
        {
            0x3D608202,  // lis r11,-32254

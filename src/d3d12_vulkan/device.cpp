@@ -7,6 +7,7 @@
 #include "d3d12_vulkan/command_list.h"
 #include "d3d12_vulkan/command_queue.h"
 #include "d3d12_vulkan/fence.h"
+#include "d3d12_vulkan/heap.h"
 #include "d3d12_vulkan/query_heap.h"
 
 namespace qel::d3d12_vulkan {
@@ -30,12 +31,6 @@ class InfoQueue final : public ComObject<ID3D12InfoQueue> {
  private:
   const ComPtr<Device> device_;
   ValidationLog& log_;
-};
-
-// Heaps only back reserved resources, which have their own memory here.
-class Heap final : public DeviceChild<ID3D12Heap> {
- public:
-  using DeviceChild::DeviceChild;
 };
 
 const Resource* ToResource(ID3D12Resource* resource) { return static_cast<Resource*>(resource); }
@@ -129,10 +124,13 @@ HRESULT Device::CheckFeatureSupport(D3D12_FEATURE feature, void* data, u32 size)
     case D3D12_FEATURE_D3D12_OPTIONS8:
       return Answer(data, size, D3D12_FEATURE_DATA_D3D12_OPTIONS8{has_unaligned_block_textures()});
     case D3D12_FEATURE_GPU_VIRTUAL_ADDRESS_SUPPORT:
-      // A reserved resource takes all its memory at once, so larger ones are not offered.
+      // Without sparse buffers, a reserved resource takes all its memory at once, so larger ones
+      // are not offered.
       return Answer(data, size,
                     D3D12_FEATURE_DATA_GPU_VIRTUAL_ADDRESS_SUPPORT{
-                        physical.max_buffer_size >= 1u << 31 ? 31u : 30u});
+                        physical.has_sparse_buffers()          ? 40u
+                        : physical.max_buffer_size >= 1u << 31 ? 31u
+                                                               : 30u});
     case D3D12_FEATURE_MULTISAMPLE_QUALITY_LEVELS:
       return AnswerQualityLevels(*logical_, data, size);
   }
@@ -196,16 +194,23 @@ HRESULT Device::CreateCommittedResource(const D3D12_HEAP_PROPERTIES* heap_proper
   return ReturnAs(Resource::Create(*this, *desc, heap_properties->Type, zero), iid, resource);
 }
 
-// An ordinary buffer: lavapipe's sparse buffers are broken, so no test could check a sparse one.
 HRESULT Device::CreateReservedResource(const D3D12_RESOURCE_DESC* desc,
                                        D3D12_RESOURCE_STATES initial_state,
                                        const D3D12_CLEAR_VALUE* clear_value, const IID& iid,
                                        void** resource) {
-  return ReturnAs(Resource::Create(*this, *desc, D3D12_HEAP_TYPE_DEFAULT, false), iid, resource);
+  return ReturnAs(Resource::CreateReserved(*this, *desc), iid, resource);
 }
 
 HRESULT Device::CreateHeap(const D3D12_HEAP_DESC* desc, const IID& iid, void** heap) {
-  return ReturnAs(MakeCom<Heap>(*this), iid, heap);
+  return ReturnAs(MakeCom<Heap>(*this, desc->SizeInBytes), iid, heap);
+}
+
+HRESULT Device::MakeResident(u32 count, ID3D12Pageable* const* heaps) {
+  for (ID3D12Pageable* heap : std::span(heaps, count)) {
+    if (const HRESULT result = static_cast<Heap*>(heap)->MakeResident(); FAILED(result))
+      return result;
+  }
+  return S_OK;
 }
 
 D3D12_RESOURCE_ALLOCATION_INFO Device::GetResourceAllocationInfo(u32 visible_mask, u32 count,

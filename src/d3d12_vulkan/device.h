@@ -67,6 +67,7 @@ class Device final : public ComObject<ID3D12Device, ID3D12Object> {
                                  const D3D12_CLEAR_VALUE* clear_value, const IID& iid,
                                  void** resource) override;
   HRESULT CreateHeap(const D3D12_HEAP_DESC* desc, const IID& iid, void** heap) override;
+  HRESULT MakeResident(u32 count, ID3D12Pageable* const* heaps) override;
   D3D12_RESOURCE_ALLOCATION_INFO GetResourceAllocationInfo(
       u32 visible_mask, u32 count, const D3D12_RESOURCE_DESC* descs) override;
   void GetCopyableFootprints(const D3D12_RESOURCE_DESC* desc, u32 first_subresource, u32 count,

@@ -15,15 +15,17 @@ constexpr VkAccessFlags2 kAnyAccess = VK_ACCESS_2_MEMORY_READ_BIT | VK_ACCESS_2_
 }  // namespace
 
 std::unique_ptr<LogicalDevice> LogicalDevice::Create(std::shared_ptr<Instance> instance,
-                                                     const PhysicalDevice& physical) {
+                                                     const PhysicalDevice& inspected) {
+  const TestSwitches switches = TestSwitches::Read().value_or(TestSwitches{});
+  PhysicalDevice physical = inspected;
+  if (switches.no_sparse_buffers) physical.binding_family.reset();
   const VulkanApi& vk = instance->vk();
   const VkDevice handle = physical.CreateDevice(vk);
   if (!handle) return nullptr;
   auto device = std::make_unique<LogicalDevice>(instance, physical, handle);
 
   std::array<VkDeviceSize, VK_MAX_MEMORY_HEAPS> heap_limits;
-  const std::optional<u64> limit_mb = TestSwitches::Read().value_or(TestSwitches{}).video_memory;
-  heap_limits.fill(limit_mb ? *limit_mb << 20 : VK_WHOLE_SIZE);
+  heap_limits.fill(switches.video_memory ? *switches.video_memory << 20 : VK_WHOLE_SIZE);
   const VmaVulkanFunctions functions = {vk.GetInstanceProcAddr, vk.GetDeviceProcAddr};
   const VmaAllocatorCreateInfo info = {.flags = VMA_ALLOCATOR_CREATE_KHR_MAINTENANCE4_BIT,
                                        .physicalDevice = physical.handle,

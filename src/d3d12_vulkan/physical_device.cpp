@@ -12,6 +12,7 @@ constexpr const char* kRequiredExtensions[] = {
     VK_EXT_DEPTH_CLIP_ENABLE_EXTENSION_NAME,
     VK_EXT_ROBUSTNESS_2_EXTENSION_NAME,
 };
+constexpr u64 kMaxSparseBufferSize = u64{2} << 30;
 
 // The chain of feature structures, for the query and for device creation.
 struct Features {
@@ -20,6 +21,11 @@ struct Features {
   }
   Features(const Features&) = delete;
 
+  void ForEachSparse(auto visit) {
+    visit(core.features.sparseBinding);
+    visit(core.features.sparseResidencyBuffer);
+    visit(core.features.sparseResidencyAliased);
+  }
   void ForEachRequired(auto visit) {
 #define REQUIRE_FEATURE(group, name) visit(#name, group.name)
     REQUIRE_FEATURE(core.features, depthBiasClamp);
@@ -93,6 +99,7 @@ void InspectExtensions(const VulkanApi& vk, PhysicalDevice& device) {
   };
   for (const char* name : kRequiredExtensions) Require(device, name, has(name));
   device.has_swap_chain = has(VK_KHR_SWAPCHAIN_EXTENSION_NAME);
+  device.has_host_memory_import = has(VK_EXT_EXTERNAL_MEMORY_HOST_EXTENSION_NAME);
   device.has_stencil_export = has(VK_EXT_SHADER_STENCIL_EXPORT_EXTENSION_NAME);
   device.has_interlock = has(VK_EXT_FRAGMENT_SHADER_INTERLOCK_EXTENSION_NAME);
 }
@@ -148,11 +155,22 @@ void InspectLimits(const VulkanApi& vk, PhysicalDevice& device) {
 
   const bool is_lavapipe = v12.driverID == VK_DRIVER_ID_MESA_LLVMPIPE;
   device.has_ordered_fragments = device.has_interlock || is_lavapipe;
+  device.needs_sparse_aliases = is_lavapipe;
   // Lavapipe's D24 returns over a third of all values off by one.
   VkFormatProperties d24s8;
   vk.GetPhysicalDeviceFormatProperties(device.handle, VK_FORMAT_D24_UNORM_S8_UINT, &d24s8);
   device.has_exact_d24s8 = !is_lavapipe && (d24s8.optimalTilingFeatures &
                                             VK_FORMAT_FEATURE_DEPTH_STENCIL_ATTACHMENT_BIT);
+}
+
+bool HasSparseFeatures(const VulkanApi& vk, const PhysicalDevice& device) {
+  Features features(false);
+  vk.GetPhysicalDeviceFeatures2(device.handle, &features.core);
+  // AMD's driver reports 4 GiB of sparse address space, but that limits only each single buffer.
+  bool has_all = device.max_buffer_size >= kMaxSparseBufferSize;
+  features.ForEachSparse([&](VkBool32 value) { has_all &= value == VK_TRUE; });
+  return has_all && (!device.needs_sparse_aliases ||
+                     (device.has_host_memory_import && features.v12.bufferDeviceAddress));
 }
 
 void InspectQueues(const VulkanApi& vk, PhysicalDevice& device) {
@@ -163,6 +181,15 @@ void InspectQueues(const VulkanApi& vk, PhysicalDevice& device) {
       families, [](const auto& candidate) { return (candidate.queueFlags & kNeeded) == kNeeded; });
   Require(device, "a graphics and compute queue", family != families.end());
   device.queue_family = u32(family - families.begin());
+
+  if (!device.is_fit() || !HasSparseFeatures(vk, device)) return;
+  const auto can_bind = [](const auto& candidate) {
+    return candidate.queueFlags & VK_QUEUE_SPARSE_BINDING_BIT;
+  };
+  // AMD's driver has a family only for this.
+  const auto binding_family = can_bind(*family) ? family : std::ranges::find_if(families, can_bind);
+  if (binding_family != families.end())
+    device.binding_family = u32(binding_family - families.begin());
 }
 
 }  // namespace
@@ -189,20 +216,32 @@ VkDevice PhysicalDevice::CreateDevice(const VulkanApi& vk) const {
 
   Features features(has_interlock);
   features.ForEachRequired([](const char*, VkBool32& value) { value = VK_TRUE; });
+  if (has_sparse_buffers()) {
+    features.ForEachSparse([](VkBool32& value) { value = VK_TRUE; });
+    if (needs_sparse_aliases) {
+      extensions.push_back(VK_EXT_EXTERNAL_MEMORY_HOST_EXTENSION_NAME);
+      features.v12.bufferDeviceAddress = VK_TRUE;
+    }
+  }
   features.interlock.fragmentShaderPixelInterlock = has_interlock;
   features.core.features.shaderStorageImageReadWithoutFormat = !has_storage_word_reads;
 
   const float priority = 1;
-  const VkDeviceQueueCreateInfo queue = {.sType = VK_STRUCTURE_TYPE_DEVICE_QUEUE_CREATE_INFO,
-                                         .queueFamilyIndex = queue_family,
-                                         .queueCount = 1,
-                                         .pQueuePriorities = &priority};
-  const VkDeviceCreateInfo info = {.sType = VK_STRUCTURE_TYPE_DEVICE_CREATE_INFO,
-                                   .pNext = &features.core,
-                                   .queueCreateInfoCount = 1,
-                                   .pQueueCreateInfos = &queue,
-                                   .enabledExtensionCount = u32(extensions.size()),
-                                   .ppEnabledExtensionNames = extensions.data()};
+  const auto describe_queue = [&](u32 family) {
+    return VkDeviceQueueCreateInfo{.sType = VK_STRUCTURE_TYPE_DEVICE_QUEUE_CREATE_INFO,
+                                   .queueFamilyIndex = family,
+                                   .queueCount = 1,
+                                   .pQueuePriorities = &priority};
+  };
+  const VkDeviceQueueCreateInfo queues[] = {describe_queue(queue_family),
+                                            describe_queue(binding_family.value_or(queue_family))};
+  const VkDeviceCreateInfo info = {
+      .sType = VK_STRUCTURE_TYPE_DEVICE_CREATE_INFO,
+      .pNext = &features.core,
+      .queueCreateInfoCount = queues[1].queueFamilyIndex == queue_family ? 1u : 2u,
+      .pQueueCreateInfos = queues,
+      .enabledExtensionCount = u32(extensions.size()),
+      .ppEnabledExtensionNames = extensions.data()};
   VkDevice device;
   return Succeeded(vk.CreateDevice(handle, &info, nullptr, &device), "create a device")
              ? device

@@ -2,6 +2,7 @@
 
 #include <qel/types.h>
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -23,14 +24,18 @@ struct PhysicalDevice {
   VkDevice CreateDevice(const VulkanApi& vk) const;
 
   bool is_fit() const { return missing.empty(); }
+  // Sparse buffers of 2 GiB that may share memory.
+  bool has_sparse_buffers() const { return binding_family.has_value(); }
   bool is_software() const { return properties.deviceType == VK_PHYSICAL_DEVICE_TYPE_CPU; }
 
   VkPhysicalDevice handle = VK_NULL_HANDLE;
   VkPhysicalDeviceProperties properties = {};
   std::vector<std::string> missing;  // The requirements that it does not meet.
   u32 queue_family = 0;
+  std::optional<u32> binding_family;  // The queue family that binds memory to sparse buffers.
   u64 max_buffer_size = 0;
   bool has_swap_chain = false;
+  bool has_host_memory_import = false;
   bool has_stencil_export = false;
   bool has_interlock = false;
   bool has_denorm_flush = false;
@@ -38,6 +43,9 @@ struct PhysicalDevice {
   bool has_storage_word_reads = false;
   // Lavapipe runs the fragments of a pixel in primitive order even without interlock.
   bool has_ordered_fragments = false;
+  // Lavapipe's shaders reach only the first 64 texels of a sparse buffer's view, so they need an
+  // ordinary buffer at the same address.
+  bool needs_sparse_aliases = false;
   // Otherwise D24S8 is stored as D32S8. Clears and depth from pixel shaders are rounded to 24 bits.
   bool has_exact_d24s8 = false;
 };

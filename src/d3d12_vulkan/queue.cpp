@@ -19,15 +19,19 @@ VkSemaphoreSubmitInfo AtAllCommands(VkSemaphore semaphore, u64 value = 0) {
 
 std::unique_ptr<Queue> Queue::Create(const LogicalDevice& device) {
   auto queue = std::make_unique<Queue>(device);
-  return queue->timeline_ && queue->command_pool_ ? std::move(queue) : nullptr;
+  return queue->timeline_ && queue->bindings_ && queue->command_pool_ ? std::move(queue) : nullptr;
 }
 
 Queue::Queue(const LogicalDevice& device)
     : device_(device),
       has_test_switches_(TestSwitches::Read().has_value()),
       timeline_(device.MakeSemaphore(VK_SEMAPHORE_TYPE_TIMELINE)),
+      bindings_(device.MakeSemaphore(VK_SEMAPHORE_TYPE_TIMELINE)),
       command_pool_(device.MakeCommandPool(VK_COMMAND_POOL_CREATE_RESET_COMMAND_BUFFER_BIT)) {
-  device.vk().GetDeviceQueue(device.handle(), device.physical().queue_family, 0, &handle_);
+  const PhysicalDevice& physical = device.physical();
+  device.vk().GetDeviceQueue(device.handle(), physical.queue_family, 0, &handle_);
+  if (physical.has_sparse_buffers())
+    device.vk().GetDeviceQueue(device.handle(), *physical.binding_family, 0, &binding_handle_);
 }
 
 void Queue::Initialize(const std::shared_ptr<Image>& image, bool zero) {
@@ -57,6 +61,32 @@ bool Queue::Submit(const Submission& submission) {
 VkResult Queue::Present(const VkPresentInfoKHR& info) {
   const std::lock_guard lock(mutex_);
   return device_.vk().QueuePresentKHR(handle_, &info);
+}
+
+void Queue::Bind(const Buffer& buffer, const VkSparseMemoryBind& memory) {
+  std::unique_lock lock(mutex_);
+  if (is_lost_) return;
+  const u64 number = binding_count_ + 1;
+  const VkTimelineSemaphoreSubmitInfo values = {
+      .sType = VK_STRUCTURE_TYPE_TIMELINE_SEMAPHORE_SUBMIT_INFO,
+      .signalSemaphoreValueCount = 1,
+      .pSignalSemaphoreValues = &number};
+  const VkSparseBufferMemoryBindInfo binding = {buffer.sparse_handle(), 1, &memory};
+  const VkSemaphore semaphore = bindings_;
+  const VkBindSparseInfo info = {.sType = VK_STRUCTURE_TYPE_BIND_SPARSE_INFO,
+                                 .pNext = &values,
+                                 .bufferBindCount = 1,
+                                 .pBufferBinds = &binding,
+                                 .signalSemaphoreCount = 1,
+                                 .pSignalSemaphores = &semaphore};
+  if (!Succeeded(device_.vk().QueueBindSparse(binding_handle_, 1, &info, VK_NULL_HANDLE),
+                 "bind memory to a buffer")) {
+    return;
+  }
+  binding_count_ = number;
+  lock.unlock();
+  // An empty submission, so that all later ones, and whoever waits for them, wait for the memory.
+  Submit({.wait = semaphore, .wait_value = number});
 }
 
 u64 Queue::GetCompletedSerial() {
@@ -120,7 +150,7 @@ bool Queue::SubmitLocked(const Submission& submission) {
   add(prologue);
   for (VkCommandBuffer list : submission.lists) add(list);
 
-  const VkSemaphoreSubmitInfo wait = AtAllCommands(submission.wait);
+  const VkSemaphoreSubmitInfo wait = AtAllCommands(submission.wait, submission.wait_value);
   const VkSemaphoreSubmitInfo signals[] = {AtAllCommands(timeline_, last_serial_ + 1),
                                            AtAllCommands(submission.signal)};
   const VkSubmitInfo2 info = {.sType = VK_STRUCTURE_TYPE_SUBMIT_INFO_2,

@@ -23,9 +23,10 @@ class Queue {
     // Commands of the layer's own, which run before `lists`.
     std::function<void(VkCommandBuffer)> record;
     std::span<const VkCommandBuffer> lists;
-    // Binary semaphores, for presenting.
+    // Binary semaphores, for presenting; with a value, `wait` is a timeline semaphore.
     VkSemaphore wait = VK_NULL_HANDLE;
     VkSemaphore signal = VK_NULL_HANDLE;
+    u64 wait_value = 0;
   };
 
   // Null on failure.
@@ -41,6 +42,8 @@ class Queue {
   // False when the device is lost.
   bool Submit(const Submission& submission);
   VkResult Present(const VkPresentInfoKHR& info);
+  // Gives memory to a part of a sparse buffer. Later submissions wait for it on the GPU.
+  void Bind(const Buffer& buffer, const VkSparseMemoryBind& memory);
 
   u64 last_serial() const { return last_serial_; }
   // UINT64_MAX when the device is lost.
@@ -77,11 +80,14 @@ class Queue {
   const LogicalDevice& device_;
   const bool has_test_switches_;
   VkQueue handle_ = VK_NULL_HANDLE;
+  VkQueue binding_handle_ = VK_NULL_HANDLE;  // May be the same one.
   Owned<VkSemaphore> timeline_;
+  Owned<VkSemaphore> bindings_;  // Counts them.
   std::atomic<u64> last_serial_ = 0;
   std::atomic<bool> is_lost_ = false;
 
-  std::mutex mutex_;  // Guards the VkQueue and the following.
+  std::mutex mutex_;  // Guards the VkQueues and the following.
+  u64 binding_count_ = 0;
   Owned<VkCommandPool> command_pool_;
   std::vector<VkCommandBuffer> spare_commands_;
   std::deque<Prologue> running_prologues_;

@@ -4,12 +4,23 @@
 #include <qel/logging.h>
 
 namespace qel::d3d12_vulkan {
+namespace {
+
+// The mirror of guest memory, which every draw uses and which soon needs most of its memory, stays
+// an ordinary buffer.
+constexpr u64 kMaxBackedReservedSize = 512 << 20;
+
+}  // namespace
 
 ComPtr<Resource> Resource::Create(Device& device, const D3D12_RESOURCE_DESC& desc,
                                   D3D12_HEAP_TYPE heap, bool zero) {
   const ComPtr<Resource> resource = MakeCom<Resource>(device, desc);
-  if (desc.Dimension == D3D12_RESOURCE_DIMENSION_BUFFER)
-    return resource->CreateBuffer(heap, zero) ? resource : nullptr;
+  if (desc.Dimension == D3D12_RESOURCE_DIMENSION_BUFFER) {
+    const auto create = [&] { return Buffer::Create(device.logical(), desc.Width, heap); };
+    if (!resource->SetBuffer(create)) return nullptr;
+    if (zero) device.queue().Zero(resource->buffer_);
+    return resource;
+  }
   if (heap != D3D12_HEAP_TYPE_DEFAULT) {
     Unsupported("a texture on an upload or readback heap");
     return nullptr;
@@ -17,24 +28,31 @@ ComPtr<Resource> Resource::Create(Device& device, const D3D12_RESOURCE_DESC& des
   return resource->CreateImage(zero) ? resource : nullptr;
 }
 
+ComPtr<Resource> Resource::CreateReserved(Device& device, const D3D12_RESOURCE_DESC& desc) {
+  if (desc.Width <= kMaxBackedReservedSize || !device.logical().physical().has_sparse_buffers())
+    return Create(device, desc, D3D12_HEAP_TYPE_DEFAULT, false);
+  const ComPtr<Resource> resource = MakeCom<Resource>(device, desc);
+  const auto create = [&] { return Buffer::CreateSparse(device.logical(), desc.Width); };
+  return resource->SetBuffer(create) ? resource : nullptr;
+}
+
 Resource::~Resource() {
   if (address_) device().addresses().Remove(address_);
 }
 
-bool Resource::CreateBuffer(D3D12_HEAP_TYPE heap, bool zero) {
+bool Resource::SetBuffer(auto create) {
   if (desc_.Width == 0 ||
       desc_.Width > std::min(AddressTable::kMaxBufferSize, logical().physical().max_buffer_size)) {
     Unsupported(fmt::format("a buffer of {} bytes", desc_.Width));
     return false;
   }
-  buffer_ = Buffer::Create(logical(), desc_.Width, heap);
+  buffer_ = create();
   if (!buffer_) return false;
   address_ = device().addresses().Add(*buffer_);
   if (!address_) {
     QEL_LOG_ERROR(log::gpu, "Direct3D 12 layer: too many buffers exist at once");
     return false;
   }
-  if (zero) device().queue().Zero(buffer_);
   return true;
 }
 

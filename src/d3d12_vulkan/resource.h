@@ -10,6 +10,8 @@ class Resource final : public DeviceChild<ID3D12Resource> {
   // Null on failure.
   static ComPtr<Resource> Create(Device& device, const D3D12_RESOURCE_DESC& desc,
                                  D3D12_HEAP_TYPE heap, bool zero);
+  // A sparse buffer where that saves memory.
+  static ComPtr<Resource> CreateReserved(Device& device, const D3D12_RESOURCE_DESC& desc);
 
   Resource(Device& device, const D3D12_RESOURCE_DESC& desc) : DeviceChild(device), desc_(desc) {}
 
@@ -27,7 +29,8 @@ class Resource final : public DeviceChild<ID3D12Resource> {
  private:
   ~Resource() override;
 
-  bool CreateBuffer(D3D12_HEAP_TYPE heap, bool zero);
+  // Takes what `create` returns.
+  bool SetBuffer(auto create);
   bool CreateImage(bool zero);
 
   const D3D12_RESOURCE_DESC desc_;

@@ -24,6 +24,25 @@ VmaAllocationCreateInfo DescribeMemory(D3D12_HEAP_TYPE heap) {
       .requiredFlags = VK_MEMORY_PROPERTY_HOST_VISIBLE_BIT | VK_MEMORY_PROPERTY_HOST_COHERENT_BIT};
 }
 
+VkBufferCreateInfo DescribeBuffer(u64 size) {
+  return {.sType = VK_STRUCTURE_TYPE_BUFFER_CREATE_INFO,
+          .size = round_up(size, 4),  // vkCmdFillBuffer writes whole words.
+          .usage = VK_BUFFER_USAGE_TRANSFER_SRC_BIT | VK_BUFFER_USAGE_TRANSFER_DST_BIT |
+                   VK_BUFFER_USAGE_UNIFORM_TEXEL_BUFFER_BIT |
+                   VK_BUFFER_USAGE_STORAGE_TEXEL_BUFFER_BIT | VK_BUFFER_USAGE_UNIFORM_BUFFER_BIT |
+                   VK_BUFFER_USAGE_INDEX_BUFFER_BIT | VK_BUFFER_USAGE_VERTEX_BUFFER_BIT};
+}
+
+VkBufferCreateInfo DescribeSparseBuffer(const LogicalDevice& device, u64 size) {
+  VkBufferCreateInfo info = DescribeBuffer(size);
+  // Parts stay without memory, and others share theirs with another buffer.
+  info.flags = VK_BUFFER_CREATE_SPARSE_BINDING_BIT | VK_BUFFER_CREATE_SPARSE_RESIDENCY_BIT |
+               VK_BUFFER_CREATE_SPARSE_ALIASED_BIT;
+  if (device.physical().needs_sparse_aliases)
+    info.usage |= VK_BUFFER_USAGE_SHADER_DEVICE_ADDRESS_BIT;
+  return info;
+}
+
 // The caller may free something and try again, so only the first lack of memory is logged.
 bool IsCreated(VkResult result, const char* action) {
   static std::atomic<bool> is_full_logged = false;
@@ -45,13 +64,7 @@ VkImageUsageFlags ToImageUsage(D3D12_RESOURCE_FLAGS flags) {
 
 std::shared_ptr<Buffer> Buffer::Create(const LogicalDevice& device, u64 size,
                                        D3D12_HEAP_TYPE heap) {
-  const VkBufferCreateInfo info = {
-      .sType = VK_STRUCTURE_TYPE_BUFFER_CREATE_INFO,
-      .size = round_up(size, 4),  // vkCmdFillBuffer writes whole words.
-      .usage = VK_BUFFER_USAGE_TRANSFER_SRC_BIT | VK_BUFFER_USAGE_TRANSFER_DST_BIT |
-               VK_BUFFER_USAGE_UNIFORM_TEXEL_BUFFER_BIT | VK_BUFFER_USAGE_STORAGE_TEXEL_BUFFER_BIT |
-               VK_BUFFER_USAGE_UNIFORM_BUFFER_BIT | VK_BUFFER_USAGE_INDEX_BUFFER_BIT |
-               VK_BUFFER_USAGE_VERTEX_BUFFER_BIT};
+  const VkBufferCreateInfo info = DescribeBuffer(size);
   const VmaAllocationCreateInfo memory = DescribeMemory(heap);
   auto buffer = std::make_shared<Buffer>(device);
   VmaAllocationInfo allocation;
@@ -65,7 +78,53 @@ std::shared_ptr<Buffer> Buffer::Create(const LogicalDevice& device, u64 size,
   return buffer;
 }
 
-Buffer::~Buffer() { vmaDestroyBuffer(device_.allocator(), handle_, allocation_); }
+std::shared_ptr<Buffer> Buffer::CreateSparse(const LogicalDevice& device, u64 size) {
+  const VulkanApi& vk = device.vk();
+  auto buffer = std::make_shared<Buffer>(device);
+  buffer->size_ = size;
+  buffer->sparse_ = device.Make(vk.CreateBuffer, vk.DestroyBuffer,
+                                DescribeSparseBuffer(device, size), "create a sparse buffer");
+  if (!buffer->sparse_) return nullptr;
+  buffer->handle_ = buffer->sparse_;
+  return !device.physical().needs_sparse_aliases || buffer->CreateAlias() ? buffer : nullptr;
+}
+
+// An ordinary buffer at the same addresses, which commands use in place of the sparse one.
+bool Buffer::CreateAlias() {
+  const VulkanApi& vk = device_.vk();
+  const VkBufferDeviceAddressInfo address = {VK_STRUCTURE_TYPE_BUFFER_DEVICE_ADDRESS_INFO, nullptr,
+                                             sparse_};
+  constexpr auto kHandleType = VK_EXTERNAL_MEMORY_HANDLE_TYPE_HOST_ALLOCATION_BIT_EXT;
+  const VkImportMemoryHostPointerInfoEXT import = {
+      VK_STRUCTURE_TYPE_IMPORT_MEMORY_HOST_POINTER_INFO_EXT, nullptr, kHandleType,
+      reinterpret_cast<void*>(vk.GetBufferDeviceAddress(device_.handle(), &address))};
+  const VkMemoryAllocateInfo memory_info = {VK_STRUCTURE_TYPE_MEMORY_ALLOCATE_INFO, &import, size_};
+  alias_memory_ =
+      device_.Make(vk.AllocateMemory, vk.FreeMemory, memory_info, "import a sparse buffer");
+
+  const VkExternalMemoryBufferCreateInfo external = {
+      VK_STRUCTURE_TYPE_EXTERNAL_MEMORY_BUFFER_CREATE_INFO, nullptr, kHandleType};
+  VkBufferCreateInfo info = DescribeBuffer(size_);
+  info.pNext = &external;
+  alias_ = device_.Make(vk.CreateBuffer, vk.DestroyBuffer, info, "create a buffer");
+  handle_ = alias_;
+  return alias_memory_ && alias_ &&
+         Succeeded(vk.BindBufferMemory(device_.handle(), alias_, alias_memory_, 0),
+                   "give a buffer its memory");
+}
+
+VkMemoryRequirements Buffer::GetSparseRequirements(const LogicalDevice& device, u64 size) {
+  const VkBufferCreateInfo info = DescribeSparseBuffer(device, size);
+  const VkDeviceBufferMemoryRequirements query = {
+      .sType = VK_STRUCTURE_TYPE_DEVICE_BUFFER_MEMORY_REQUIREMENTS, .pCreateInfo = &info};
+  VkMemoryRequirements2 requirements = {VK_STRUCTURE_TYPE_MEMORY_REQUIREMENTS_2};
+  device.vk().GetDeviceBufferMemoryRequirements(device.handle(), &query, &requirements);
+  return requirements.memoryRequirements;
+}
+
+Buffer::~Buffer() {
+  if (!sparse_) vmaDestroyBuffer(device_.allocator(), handle_, allocation_);
+}
 
 ImageShape::ImageShape(const PhysicalDevice& device, const D3D12_RESOURCE_DESC& desc)
     : format(GetFormat(device, desc.Format)) {

@@ -18,18 +18,29 @@ class Buffer {
   // Null on failure. The contents are undefined.
   static std::shared_ptr<Buffer> Create(const LogicalDevice& device, u64 size,
                                         D3D12_HEAP_TYPE heap);
+  // Without memory, which Queue::Bind adds piece by piece.
+  static std::shared_ptr<Buffer> CreateSparse(const LogicalDevice& device, u64 size);
+  // Of memory for such buffers.
+  static VkMemoryRequirements GetSparseRequirements(const LogicalDevice& device, u64 size);
 
   explicit Buffer(const LogicalDevice& device) : device_(device) {}
   Buffer(const Buffer&) = delete;
   ~Buffer();
 
   VkBuffer handle() const { return handle_; }
+  // Where memory is bound to; null if the buffer has its own.
+  VkBuffer sparse_handle() const { return sparse_; }
   u64 size() const { return size_; }
   // Null on the default heap.
   u8* mapping() const { return mapping_; }
 
  private:
+  bool CreateAlias();
+
   const LogicalDevice& device_;
+  Owned<VkBuffer> sparse_;
+  Owned<VkDeviceMemory> alias_memory_;
+  Owned<VkBuffer> alias_;
   VkBuffer handle_ = VK_NULL_HANDLE;
   VmaAllocation allocation_ = nullptr;
   u64 size_ = 0;

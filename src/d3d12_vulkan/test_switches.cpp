@@ -29,6 +29,8 @@ std::optional<TestSwitches> TestSwitches::Read() {
       switches.unfit_adapter = true;
     } else if (name == "deny_unaligned_blocks") {
       switches.deny_unaligned_blocks = true;
+    } else if (name == "no_sparse_buffers") {
+      switches.no_sparse_buffers = true;
     } else if (name == "fail_pipelines") {
       switches.fail_pipelines = true;
     } else if (name == "lose_device") {

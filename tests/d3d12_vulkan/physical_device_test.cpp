@@ -19,11 +19,11 @@ struct AlteredDriver {
   }
   ~AlteredDriver() { real.DestroyInstance(instance, nullptr); }
 
-  std::vector<std::string> FindMissing() const {
+  PhysicalDevice Inspect() const {
     return PhysicalDevice::Inspect(
-               vk, Enumerate<VkPhysicalDevice>(vk.EnumeratePhysicalDevices, instance).at(0))
-        .missing;
+        vk, Enumerate<VkPhysicalDevice>(vk.EnumeratePhysicalDevices, instance).at(0));
   }
+  std::vector<std::string> FindMissing() const { return Inspect().missing; }
 
   static inline VulkanApi real;
   VulkanApi vk;
@@ -59,6 +59,24 @@ TEST_CASE_METHOD(AlteredDriver, "storage reads without a format are needed only 
   CHECK(FindMissing().empty());
   vk.GetPhysicalDeviceFormatProperties2 = [](VkPhysicalDevice, VkFormat, VkFormatProperties2*) {};
   CHECK(FindMissing().size() == 1);
+}
+
+TEST_CASE_METHOD(AlteredDriver, "sparse buffers get their memory from any family that can bind") {
+  CHECK(Inspect().binding_family == 0);
+  vk.GetPhysicalDeviceQueueFamilyProperties = [](VkPhysicalDevice, u32* count,
+                                                 VkQueueFamilyProperties* families) {
+    *count = 2;
+    if (!families) return;
+    families[0] = {VK_QUEUE_GRAPHICS_BIT | VK_QUEUE_COMPUTE_BIT, 1};
+    families[1] = {VK_QUEUE_SPARSE_BINDING_BIT, 1};
+  };
+  CHECK(Inspect().binding_family == 1);
+  vk.GetPhysicalDeviceFeatures2 = [](VkPhysicalDevice device, VkPhysicalDeviceFeatures2* features) {
+    real.GetPhysicalDeviceFeatures2(device, features);
+    features->features.sparseResidencyAliased = VK_FALSE;
+  };
+  CHECK_FALSE(Inspect().has_sparse_buffers());
+  CHECK(FindMissing().empty());
 }
 
 }  // namespace

@@ -32,7 +32,11 @@ struct ID3D12PipelineState : ID3D12Object {
   static constexpr IID kIid{"ID3D12PipelineState"};
 };
 
-struct ID3D12Heap : ID3D12Object {
+struct ID3D12Pageable : ID3D12Object {
+  static constexpr IID kIid{"ID3D12Pageable"};
+};
+
+struct ID3D12Heap : ID3D12Pageable {
   static constexpr IID kIid{"ID3D12Heap"};
 };
 
@@ -168,7 +172,8 @@ struct ID3D12CommandQueue : ID3D12Object {
   static constexpr IID kIid{"ID3D12CommandQueue"};
   virtual void ExecuteCommandLists(uint32_t count, ID3D12CommandList* const* lists) = 0;
   virtual HRESULT Signal(ID3D12Fence* fence, uint64_t value) = 0;
-  // Has no effect: a reserved resource is fully backed from its creation.
+  // Maps one region of a reserved buffer to one range of a resident heap. Has no effect on a buffer
+  // that has had all its memory from the start.
   virtual void UpdateTileMappings(ID3D12Resource* resource, uint32_t region_count,
                                   const D3D12_TILED_RESOURCE_COORDINATE* region_starts,
                                   const D3D12_TILE_REGION_SIZE* region_sizes, ID3D12Heap* heap,
@@ -211,12 +216,16 @@ struct ID3D12Device : ID3D12Object {
                                           D3D12_RESOURCE_STATES initial_state,
                                           const D3D12_CLEAR_VALUE* clear_value, const IID& iid,
                                           void** resource) = 0;
-  // Buffers only; never zeroed.
+  // Buffers only; never zeroed. Up to 512 MiB, and on drivers without sparse buffers, the buffer
+  // has all its memory from the start.
   virtual HRESULT CreateReservedResource(const D3D12_RESOURCE_DESC* desc,
                                          D3D12_RESOURCE_STATES initial_state,
                                          const D3D12_CLEAR_VALUE* clear_value, const IID& iid,
                                          void** resource) = 0;
   virtual HRESULT CreateHeap(const D3D12_HEAP_DESC* desc, const IID& iid, void** heap) = 0;
+  // Heaps only, which have no memory until then: most reserved buffers need none. E_OUTOFMEMORY if
+  // there is not enough.
+  virtual HRESULT MakeResident(uint32_t count, ID3D12Pageable* const* heaps) = 0;
   virtual D3D12_RESOURCE_ALLOCATION_INFO GetResourceAllocationInfo(
       uint32_t visible_mask, uint32_t count, const D3D12_RESOURCE_DESC* descs) = 0;
   // Every output may be null.

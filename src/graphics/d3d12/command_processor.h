@@ -120,6 +120,8 @@ class D3D12CommandProcessor final : public CommandProcessor {
                                              D3D12_RESOURCE_STATES state,
                                              const D3D12_CLEAR_VALUE* clear_value = nullptr,
                                              bool is_dispensable = false);
+  // A resident heap, or null. It finds room like a resource that is not dispensable.
+  ComPtr<ID3D12Heap> CreateVideoHeap(const D3D12_HEAP_DESC& desc);
 
   // There is one scratch buffer: release it, with the state it was left in, on every path.
   ID3D12Resource* RequestScratchGPUBuffer(u32 size, D3D12_RESOURCE_STATES state);

@@ -45,6 +45,17 @@ ComPtr<ID3D12Resource> D3D12CommandProcessor::CreateVideoResource(
   return nullptr;
 }
 
+ComPtr<ID3D12Heap> D3D12CommandProcessor::CreateVideoHeap(const D3D12_HEAP_DESC& desc) {
+  ComPtr<ID3D12Heap> heap;
+  if (FAILED(device()->CreateHeap(&desc, IID_PPV_ARGS(&heap)))) return nullptr;
+  ID3D12Pageable* const pageable = heap.Get();
+  do {
+    if (SUCCEEDED(device()->MakeResident(1, &pageable))) return heap;
+  } while (texture_cache_->MakeRoom(kStep, /*spares_recent=*/true));
+  ReportFullVideoMemory(/*is_dispensable=*/false);
+  return nullptr;
+}
+
 void D3D12CommandProcessor::ReportFullVideoMemory(bool is_dispensable) {
   texture_memory_.must_shrink |= !is_dispensable;
 }

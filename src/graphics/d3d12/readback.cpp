@@ -30,6 +30,8 @@ constexpr u64 kSharedFrames = 60;
 // The downscale shader handles 1024 pixels in each thread group. The last group may be partial: the
 // tiles of 8-bit and 16-bit textures are interleaved, so their extent is no multiple of a tile.
 constexpr u32 kGroupPixels = 1024;
+// With smaller elements, a view may not reach the end of a large resolve at a high scale.
+constexpr u32 kSourceElementSizeLog2 = 4;
 struct DownscaleConstants {
   u32 scale_x, scale_y;
   u32 pixel_size_log2;
@@ -248,13 +250,13 @@ bool Readback::CopyFromScaledMemory(Slot& slot, u32 address, u32 length, u32 pix
   const auto& [source, dest] = views;
   // The resolve's own range starts at the destination texture, which can be before `address`.
   if (!downscale_pipeline_ || group_count > D3D12_CS_DISPATCH_MAX_THREAD_GROUPS_PER_DIMENSION ||
-      !texture_cache.MakeScaledResolveRangeCurrent(address, length, 0) ||
+      !texture_cache.MakeScaledResolveRangeCurrent(address, length, kSourceElementSizeLog2) ||
       !EnsureDownscaleBuffer(length) ||
       !command_processor_.RequestOneUseSingleViewDescriptors(std::size(views), views)) {
     return false;
   }
   ID3D12Resource* const buffer = downscale_buffer_.Get();
-  texture_cache.CreateCurrentScaledResolveRangeUintPow2SRV(source.cpu, 2);
+  texture_cache.CreateCurrentScaledResolveRangeUintPow2SRV(source.cpu, kSourceElementSizeLog2);
   util::CreateBufferRawUAV(command_processor_.device(), dest.cpu, buffer, length);
   texture_cache.TransitionCurrentScaledResolveRange(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
   command_processor_.SubmitBarriers();

@@ -4,6 +4,7 @@
 
 #include <catch2/generators/catch_generators.hpp>
 
+#include "gpu_device.h"
 #include "graphics/d3d12/linked_gpu.h"
 #include "graphics/d3d12/picture.h"
 #include "graphics/flags.h"
@@ -187,10 +188,13 @@ TEST_CASE("Debug markers are recorded and replayed between other commands") {
 }
 
 TEST_CASE("The title names the render target path and the scale that could be granted") {
-  LinkedGpu gpu({{"render_target_path_d3d12", "rov"}, {"draw_resolution_scale_x", "7"}});
+  const auto [switches, granted] =
+      GENERATE(table<std::string, std::string>({{"", "7x1"}, {"no_sparse_buffers", "4x1"}}));
+  const test::LayerSwitches layer_switches(switches);
+  LinkedGpu gpu({{"render_target_path_d3d12", "rov"}, {"draw_resolution_scale_x", "8"}});
   CHECK(gpu.Call([](D3D12CommandProcessor& processor) { return processor.GetWindowTitleText(); }) ==
-        "Direct3D 12 - ROV 4x1");
-  CHECK(test::CountMessages(gpu, "reducing to 4x1") == 1);
+        "Direct3D 12 - ROV " + granted);
+  CHECK(test::CountMessages(gpu, "reducing to " + granted) == 1);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "graphics/d3d12/render_target/formats.h"
 #include "graphics/d3d12/render_target/resolve_copy_pass.h"
 #include "graphics/d3d12/render_target/transfer_pass.h"
+#include "graphics/d3d12/shared_memory.h"
 #include "graphics/d3d12/texture/texture_cache.h"
 #include "graphics/pipeline/render_target/flags.h"
 
@@ -166,8 +167,16 @@ bool D3D12RenderTargetCache::Resolve(const memory::Memory& memory, D3D12SharedMe
   }
   if (info.coordinate_info.width_div_8 == 0 || info.height_div_8 == 0) return true;
 
+  // While there is no video memory for its destination, which the texture cache has reported, a
+  // resolve only clears.
+  u32& length = info.copy_dest_extent_length;
+  if (texture_cache.IsDrawResolutionScaled() &&
+      shared_memory.RequestRange(info.copy_dest_extent_start, length) &&
+      !texture_cache.EnsureScaledResolveMemoryCommitted(info.copy_dest_extent_start, length)) {
+    length = 0;
+  }
   bool copied = true;
-  if (info.copy_dest_extent_length != 0) {
+  if (length != 0) {
     if (passes_->host && !DumpResolveArea(info)) {
       QEL_LOG_ERROR(log::gpu,
                     "D3D12RenderTargetCache: Failed to dump host render targets for resolve");

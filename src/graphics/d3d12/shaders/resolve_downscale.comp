@@ -26,7 +26,7 @@ uint GatherWord(uint guest_offset) {
   for (uint i = 0u; i < 4u; i += piece_size) {
     uint in_pixel = (guest_offset + i) & (pixel_size - 1u);
     uint offset = ScaledOffset(guest_offset + i - in_pixel, host_pixel, scale, pixel_size_log2) + in_pixel;
-    uint piece = texelFetch(source, int(offset >> 2)).x >> ((offset & 3u) * 8u);
+    uint piece = texelFetch(source, int(offset >> 4))[(offset >> 2) & 3u] >> ((offset & 3u) * 8u);
     word = bitfieldInsert(word, piece, int(i * 8u), int(piece_size * 8u));
   }
   return word;

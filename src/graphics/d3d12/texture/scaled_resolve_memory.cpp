@@ -5,6 +5,7 @@
 #include <qel/ui/d3d12/d3d12_provider.h>
 #include <qel/ui/d3d12/d3d12_util.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "graphics/d3d12/command_processor.h"
@@ -17,6 +18,7 @@ namespace util = ui::d3d12::util;
 
 constexpr u32 kHeapSizeLog2 = 24;
 constexpr u32 kHeapTileCount = (1 << kHeapSizeLog2) / D3D12_TILED_RESOURCE_TILE_SIZE_IN_BYTES;
+constexpr u32 kMaxRetryDelayLog2 = 6;
 
 }  // namespace
 
@@ -53,31 +55,43 @@ bool ScaledResolveMemory::EnsureCommitted(u32 start, u32 length, u32 scaled_alig
   return true;
 }
 
+// Tries again after 1 frame, then 2, 4 and so on, because drivers take their time to refuse.
+bool ScaledResolveMemory::ReportFailure(std::string_view what) {
+  retry_frame_ = command_processor_.current_frame() +
+                 (u64{1} << std::min(failure_count_++, kMaxRetryDelayLog2));
+  if (!std::exchange(is_failure_logged_, true)) {
+    QEL_LOG_ERROR(
+        log::gpu,
+        "D3D12TextureCache: Failed to create {}. Parts of the picture will be wrong while "
+        "video memory is full; choose a lower resolution_scale",
+        what);
+  }
+  return false;
+}
+
 bool ScaledResolveMemory::CreateBuffer(u32 index) {
+  if (command_processor_.current_frame() < retry_frame_) return false;
   const D3D12_RESOURCE_DESC desc = util::BufferDesc(space_.GetBufferRange(index).size(),
                                                     D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
   Buffer& buffer = buffers_[index];
   if (FAILED(command_processor_.device()->CreateReservedResource(&desc, buffer.state, nullptr,
                                                                  IID_PPV_ARGS(&buffer.resource)))) {
-    QEL_LOG_ERROR(
-        log::gpu,
-        "D3D12TextureCache: Failed to create a 2 GB tiled buffer for draw resolution scaling");
-    return false;
+    return ReportFailure("a 2 GB tiled buffer for draw resolution scaling");
   }
   return true;
 }
 
 bool ScaledResolveMemory::CommitHeap(u32 index) {
+  if (command_processor_.current_frame() < retry_frame_) return false;
   command_processor_.AwaitAsyncSubmissionIdle();
   const ui::d3d12::D3D12Provider& provider = command_processor_.provider();
   const D3D12_HEAP_DESC desc = {
       .SizeInBytes = 1 << kHeapSizeLog2,
       .Properties = util::kHeapPropertiesDefault,
       .Flags = provider.GetHeapFlagCreateNotZeroed() | D3D12_HEAP_FLAG_ALLOW_ONLY_BUFFERS};
-  if (FAILED(provider.GetDevice()->CreateHeap(&desc, IID_PPV_ARGS(&heaps_[index])))) {
-    QEL_LOG_ERROR(log::gpu, "D3D12TextureCache: Failed to create a scaled resolve tile heap");
-    return false;
-  }
+  heaps_[index] = command_processor_.CreateVideoHeap(desc);
+  if (!heaps_[index]) return ReportFailure("a scaled resolve tile heap");
+  failure_count_ = 0;
   ++heap_count_;
   PlotUsage();
 

@@ -4,6 +4,7 @@
 #include <qel/types.h>
 
 #include <optional>
+#include <string_view>
 #include <vector>
 
 #include "graphics/d3d12/texture/scaled_resolve_space.h"
@@ -45,6 +46,8 @@ class ScaledResolveMemory {
   u64 current_offset() const;
   bool CreateBuffer(u32 index);
   bool CommitHeap(u32 index);
+  // Returns false.
+  bool ReportFailure(std::string_view what);
   void PlotUsage() const;
 
   D3D12CommandProcessor& command_processor_;
@@ -52,6 +55,10 @@ class ScaledResolveMemory {
   std::vector<ComPtr<ID3D12Heap>> heaps_;
   u32 heap_count_ = 0;
   std::vector<Buffer> buffers_;
+  // After a failure, the next attempt waits for this frame.
+  u64 retry_frame_ = 0;
+  u32 failure_count_ = 0;  // since the last success
+  bool is_failure_logged_ = false;
   ScaledResolveSpace::BufferByGigabyte last_used_buffers_;
   std::optional<ScaledResolveSpace::Range> current_range_;
   u32 current_buffer_ = 0;

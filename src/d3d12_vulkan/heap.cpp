@@ -1,0 +1,29 @@
+#include "d3d12_vulkan/heap.h"
+
+#include "d3d12_vulkan/memory_allocator.h"
+
+namespace qel::d3d12_vulkan {
+
+Heap::~Heap() { vmaFreeMemory(logical().allocator(), allocation_); }
+
+HRESULT Heap::MakeResident() {
+  if (allocation_ || !logical().physical().has_sparse_buffers()) return S_OK;
+  const VkMemoryRequirements requirements = Buffer::GetSparseRequirements(logical(), size_);
+  const VmaAllocationCreateInfo info = {.preferredFlags = VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT};
+  const VkResult result =
+      vmaAllocateMemory(logical().allocator(), &requirements, &info, &allocation_, nullptr);
+  if (result == VK_ERROR_OUT_OF_DEVICE_MEMORY || result == VK_ERROR_OUT_OF_HOST_MEMORY)
+    return E_OUTOFMEMORY;
+  return Succeeded(result, "allocate a heap") ? S_OK : E_FAIL;
+}
+
+void Heap::Bind(u64 offset, const Buffer& buffer, u64 buffer_offset, u64 size) const {
+  VmaAllocationInfo memory;
+  vmaGetAllocationInfo(logical().allocator(), allocation_, &memory);
+  device().queue().Bind(buffer, {.resourceOffset = buffer_offset,
+                                 .size = size,
+                                 .memory = memory.deviceMemory,
+                                 .memoryOffset = memory.offset + offset});
+}
+
+}  // namespace qel::d3d12_vulkan

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "d3d12_vulkan/device.h"
+
+using VmaAllocation = struct VmaAllocation_T*;
+
+namespace qel::d3d12_vulkan {
+
+// Memory for pieces of sparse buffers.
+class Heap final : public DeviceChild<ID3D12Heap, ID3D12Pageable> {
+ public:
+  Heap(Device& device, u64 size) : DeviceChild(device), size_(size) {}
+
+  // Allocates the memory. E_OUTOFMEMORY is for the caller to report.
+  HRESULT MakeResident();
+  // The ranges must be inside the heap and the buffer.
+  void Bind(u64 offset, const Buffer& buffer, u64 buffer_offset, u64 size) const;
+
+  u64 size() const { return size_; }
+  bool is_resident() const { return allocation_; }
+
+ private:
+  ~Heap() override;
+
+  const u64 size_;
+  VmaAllocation allocation_ = nullptr;
+};
+
+}  // namespace qel::d3d12_vulkan

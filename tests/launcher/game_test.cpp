@@ -60,9 +60,9 @@ TEST_CASE("the window takes a player from the disc to the running game") {
   launcher->ExtractAndBuild();
   launcher->ChangeSetting("fps", "120");
   launcher->ChangeSetting("fullscreen", "false");
-  // As the game's own settings overlay saves it. The launcher's choice, which is 720p, wins.
+  // As the game's own settings overlay saves them. The launcher's choices, such as 720p, win.
   home.Write(home.source / "port/out/build/linux-amd64-relwithdebinfo/orrun.toml",
-             "resolution = \"1080p\"\n");
+             "resolution = \"1080p\"\ngpu_plugin = \"another\"\n");
 
   const RunningGame game = launcher->Play();
   const bool started = game.WaitForLog(kFirstLine);

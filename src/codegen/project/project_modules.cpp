@@ -39,19 +39,6 @@ std::string MakeLibraryName(std::string_view project, std::string_view module,
   return TakeName(name, taken);
 }
 
-std::vector<ModuleTarget> ListTargets(const ManifestConfig& manifest) {
-  std::vector<ModuleTarget> targets;
-  targets.push_back({.name = ModuleNameFromPath(manifest.entrypoint.config.file_path),
-                     .config = manifest.entrypoint.config});
-  std::set<std::string> library_names;
-  for (const ModuleEntry& module : manifest.modules) {
-    std::string name = ModuleNameFromPath(module.config.file_path);
-    std::string library_name = MakeLibraryName(manifest.name, name, library_names);
-    targets.push_back({std::move(name), std::move(library_name), module.guest_path, module.config});
-  }
-  return targets;
-}
-
 std::expected<void, Error> CheckOutputFolders(std::span<const ModuleTarget> targets) {
   std::map<std::string_view, std::string_view> owners;
   for (const ModuleTarget& target : targets) {
@@ -160,6 +147,19 @@ std::string TakeName(const std::string& name, std::set<std::string>& taken) {
   std::string unique = name;
   for (int i = 2; !taken.insert(unique).second; ++i) unique = fmt::format("{}_{}", name, i);
   return unique;
+}
+
+std::vector<ModuleTarget> ListTargets(const ManifestConfig& manifest) {
+  std::vector<ModuleTarget> targets;
+  targets.push_back({.name = ModuleNameFromPath(manifest.entrypoint.config.file_path),
+                     .config = manifest.entrypoint.config});
+  std::set<std::string> library_names;
+  for (const ModuleEntry& module : manifest.modules) {
+    std::string name = ModuleNameFromPath(module.config.file_path);
+    std::string library_name = MakeLibraryName(manifest.name, name, library_names);
+    targets.push_back({std::move(name), std::move(library_name), module.guest_path, module.config});
+  }
+  return targets;
 }
 
 std::expected<std::vector<ModuleTarget>, Error> SelectTargets(

@@ -37,6 +37,8 @@ std::string FileNameOf(std::string_view path);
 // The name, with a number after it if it is taken. Adds the result to the names taken.
 std::string TakeName(const std::string& name, std::set<std::string>& taken);
 
+// The executable, and all guest libraries in the manifest's order.
+std::vector<ModuleTarget> ListTargets(const ManifestConfig& manifest);
 // The executable, and the guest libraries with the given names, or all without any. They are in the
 // manifest's order. Fails for names that are not in the manifest, and when two modules have the
 // same output folder.

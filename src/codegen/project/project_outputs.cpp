@@ -50,6 +50,10 @@ json DescribeBuild(const ManifestConfig& manifest, std::span<const ModuleTarget>
   return {{"project", manifest.name}, {"dll_modules", std::move(modules)}};
 }
 
+fs::path EntrypointFolder(const ManifestConfig& manifest) {
+  return manifest.manifest_dir / to_path(manifest.entrypoint.config.out_directory_path);
+}
+
 // The files of a game with libraries of its own.
 std::expected<void, Error> WriteLibraryFiles(const ManifestConfig& manifest,
                                              std::span<const ModuleTarget> libraries,
@@ -103,16 +107,17 @@ std::expected<void, Error> DeleteLibraryFiles(const fs::path& folder, OutputChan
 
 }  // namespace
 
-std::expected<void, Error> WriteProjectOutputs(const ManifestConfig& manifest,
-                                               std::span<const ModuleTarget> targets,
-                                               std::vector<fs::path> inputs, std::string_view stamp,
-                                               ProgressReporter* progress, OutputChanges& changes) {
-  const fs::path folder =
-      manifest.manifest_dir / to_path(manifest.entrypoint.config.out_directory_path);
-  const auto updated = manifest.modules.empty() ? DeleteLibraryFiles(folder, changes)
-                                                : WriteLibraryFiles(manifest, targets.subspan(1),
-                                                                    folder, progress, changes);
-  if (!updated) return updated;
+std::expected<void, Error> UpdateLibraryFiles(const ManifestConfig& manifest,
+                                              ProgressReporter* progress, OutputChanges& changes) {
+  const fs::path folder = EntrypointFolder(manifest);
+  if (manifest.modules.empty()) return DeleteLibraryFiles(folder, changes);
+  const std::vector<ModuleTarget> targets = ListTargets(manifest);
+  return WriteLibraryFiles(manifest, std::span(targets).subspan(1), folder, progress, changes);
+}
+
+std::expected<void, Error> WriteBuildStamp(const ManifestConfig& manifest,
+                                           std::vector<fs::path> inputs, std::string_view stamp) {
+  const fs::path folder = EntrypointFolder(manifest);
   std::ranges::sort(inputs);
   const auto repeated = std::ranges::unique(inputs);
   inputs.erase(repeated.begin(), repeated.end());

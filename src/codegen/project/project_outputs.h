@@ -2,7 +2,6 @@
 
 #include <expected>
 #include <filesystem>
-#include <span>
 #include <string_view>
 #include <vector>
 
@@ -13,15 +12,17 @@ namespace qel::codegen {
 
 class ProgressReporter;
 struct ManifestConfig;
-struct ModuleTarget;
 
-// Writes the files that exist once per project to the executable's output folder: for the build, a
-// dependency file and a stamp; and for a game with libraries of its own, their build targets and
-// the registry with which the runtime finds them. Without libraries, deletes these two.
-std::expected<void, Error> WriteProjectOutputs(const ManifestConfig& manifest,
-                                               std::span<const ModuleTarget> targets,
-                                               std::vector<std::filesystem::path> inputs,
-                                               std::string_view stamp, ProgressReporter* progress,
-                                               OutputChanges& changes);
+// Both write to the executable's output folder.
+
+// For a game with libraries of its own, writes their build targets and the registry with which the
+// runtime finds them. Without libraries, deletes these two.
+std::expected<void, Error> UpdateLibraryFiles(const ManifestConfig& manifest,
+                                              ProgressReporter* progress, OutputChanges& changes);
+
+// Writes a dependency file and a stamp, which tell the build that all modules are up to date.
+std::expected<void, Error> WriteBuildStamp(const ManifestConfig& manifest,
+                                           std::vector<std::filesystem::path> inputs,
+                                           std::string_view stamp);
 
 }  // namespace qel::codegen

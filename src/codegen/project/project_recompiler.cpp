@@ -250,6 +250,12 @@ std::expected<void, Error> ProjectRecompiler::Run(const Options& options) {
                            [&](ModuleJob& job) { return WriteModule(job, options, changes_); });
   if (!result) return result;
 
+  result = UpdateLibraryFiles(manifest_, options.progress, changes_);
+  if (!result) return result;
+  QEL_LOG_TRACE(log::codegen, "Project recompiler complete");
+  // The build still has to recompile libraries that were left out.
+  if (jobs.size() <= manifest_.modules.size()) return {};
+
   std::vector<fs::path> inputs;
   std::string fingerprints;
   for (const ModuleJob& job : jobs) {
@@ -257,10 +263,7 @@ std::expected<void, Error> ProjectRecompiler::Run(const Options& options) {
     inputs.insert(inputs.end(), job.input_folders.begin(), job.input_folders.end());
     fingerprints += job.fingerprint + "\n";
   }
-  result = WriteProjectOutputs(manifest_, *targets, std::move(inputs), fingerprints,
-                               options.progress, changes_);
-  if (result) QEL_LOG_TRACE(log::codegen, "Project recompiler complete");
-  return result;
+  return WriteBuildStamp(manifest_, std::move(inputs), fingerprints);
 }
 
 }  // namespace qel::codegen

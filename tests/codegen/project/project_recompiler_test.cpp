@@ -143,6 +143,22 @@ out_directory_path = "other"
   CHECK(ReadAll(project.root() / "other/game_register.cpp").contains("QelModule_GetImageInfo"));
   CHECK(project.Run({.targets = {"a_\"b\""}}) == "0 written, 2 unchanged, 0 deleted, 2 up to date");
 
+  // A library that a run leaves out stays part of the game, and of the next build's work.
+  project.CopyImage("guest_dll/numbers.xex", "Game/second.dll");
+  project.SetManifest(ReadAll(project.root() / "game_manifest.toml")
+                          .substr(std::string_view("[project]\nname = \"game\"\n").size()) +
+                      R"([[modules]]
+guest_path = "second.dll"
+file_path = "Game/second.dll"
+out_directory_path = "second"
+)");
+  fs::remove(project.root() / "out/codegen.build.stamp");
+  project.Run({.targets = {"second"}});
+  const std::string libraries = ReadAll(project.root() / "out/dll_targets.cmake");
+  CHECK(libraries.contains("game_a__b_ SHARED"));
+  CHECK(libraries.contains("game_second SHARED"));
+  CHECK_FALSE(fs::exists(project.root() / "out/codegen.build.stamp"));
+
   // Whatever is left of the libraries would become part of the next build.
   project.SetManifest(
       "[entrypoint]\nfile_path = \"game/hello.xex\"\nout_directory_path = \"out\"\n");

@@ -67,7 +67,6 @@ class ProgramAssembler {
   std::vector<ControlFlow> control_flow_;
   std::vector<InstructionWords> instructions_;
   std::map<std::string, u32> labels_;
-  FetchAssembler fetch_assembler_;
   // The last instruction while a "+" line may still complete it.
   std::optional<AluAssembler> open_alu_;
   u32 open_alu_line_number_ = 0;
@@ -191,7 +190,7 @@ ControlFlowInstruction ProgramAssembler::ReadExec(std::string_view name, Predica
 
 void ProgramAssembler::ReadInstruction(std::string_view name, Predicate predicate,
                                        LineReader& reader) {
-  if (const auto words = fetch_assembler_.Assemble(name, predicate, reader)) {
+  if (const auto words = AssembleFetch(name, predicate, reader)) {
     return AddInstruction(*words, true);
   }
   AluAssembler alu(stage_, predicate);

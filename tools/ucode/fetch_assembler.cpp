@@ -105,28 +105,7 @@ TextureFetchInstruction ReadTextureFetch(const TextureFetchOpcodeInfo& info,
   return op;
 }
 
-}  // namespace
-
-std::optional<InstructionWords> FetchAssembler::Assemble(std::string_view name, Predicate predicate,
-                                                         LineReader& reader) {
-  const auto encode = [&](auto op) {
-    op.is_predicated = predicate.is_predicated;
-    op.predicate_condition = predicate.condition;
-    return std::bit_cast<InstructionWords>(op);
-  };
-  if (name == "vfetch_full" || name == "vfetch_mini") {
-    return encode(ReadVertexFetch(name == "vfetch_mini", reader));
-  }
-  for (const TextureFetchOpcodeInfo& info : GetTextureFetchOpcodeInfos()) {
-    using enum FetchDimension;
-    for (FetchDimension dimension : {k1D, k2D, k3D, kCube}) {
-      if (name == info.name(dimension)) return encode(ReadTextureFetch(info, dimension, reader));
-    }
-  }
-  return std::nullopt;
-}
-
-VertexFetchInstruction FetchAssembler::ReadVertexFetch(bool is_mini, LineReader& reader) {
+VertexFetchInstruction ReadVertexFetch(bool is_mini, LineReader& reader) {
   VertexFetchInstruction op = std::bit_cast<VertexFetchInstruction>(InstructionWords{});
   op.is_mini_fetch = is_mini;
   ReadDestination(reader, op);
@@ -135,10 +114,10 @@ VertexFetchInstruction FetchAssembler::ReadVertexFetch(bool is_mini, LineReader&
     op.source_component = ReadSource(reader, 1, op);
     reader.Expect(",");
     constexpr u32 kSlots = xenos::kVertexFetchConstantCount;
-    last_full_fetch_slot_ = kSlots - 1 - reader.Index("vf", kSlots);
+    const u32 slot = kSlots - 1 - reader.Index("vf", kSlots);
+    op.fetch_constant = slot / 3;
+    op.fetch_constant_sub_slot = slot % 3;
   }
-  op.fetch_constant = last_full_fetch_slot_ / 3;
-  op.fetch_constant_sub_slot = last_full_fetch_slot_ % 3;
 
   Options options(reader);
   if (!is_mini) {
@@ -155,6 +134,27 @@ VertexFetchInstruction FetchAssembler::ReadVertexFetch(bool is_mini, LineReader&
   op.prefetch_count = options.Integer("PrefetchCount", 1, 8, 1) - 1;
   options.ExpectEnd();
   return op;
+}
+
+}  // namespace
+
+std::optional<InstructionWords> AssembleFetch(std::string_view name, Predicate predicate,
+                                              LineReader& reader) {
+  const auto encode = [&](auto op) {
+    op.is_predicated = predicate.is_predicated;
+    op.predicate_condition = predicate.condition;
+    return std::bit_cast<InstructionWords>(op);
+  };
+  if (name == "vfetch_full" || name == "vfetch_mini") {
+    return encode(ReadVertexFetch(name == "vfetch_mini", reader));
+  }
+  for (const TextureFetchOpcodeInfo& info : GetTextureFetchOpcodeInfos()) {
+    using enum FetchDimension;
+    for (FetchDimension dimension : {k1D, k2D, k3D, kCube}) {
+      if (name == info.name(dimension)) return encode(ReadTextureFetch(info, dimension, reader));
+    }
+  }
+  return std::nullopt;
 }
 
 }  // namespace qel::ucode_tool

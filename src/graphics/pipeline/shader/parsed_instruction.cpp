@@ -253,7 +253,7 @@ bool ParseVertexFetchInstruction(const InstructionWords& words,
                      .addressing_mode = GetTempAddressing(full.is_source_relative),
                      .component_count = 1};
   out.operands[0].components[0] = static_cast<SwizzleSource>(full.source_component);
-  out.operands[1] = {Source::kVertexFetchConstant, op.slot()};
+  out.operands[1] = {Source::kVertexFetchConstant, full.slot()};
   out.attributes = {.data_format = op.data_format,
                     .offset = op.offset,
                     .stride = full.stride,

@@ -77,13 +77,15 @@ void Shader::AnalyzeUcode(string::StringBuffer& text) {
   }
 }
 
-// Nothing marks the end of the control flow but the lowest address that an exec names.
+// Nothing marks the end of the control flow but the lowest address that an exec names. An exec
+// without instructions may name address 0, or another that lies before its own end.
 void Shader::FindControlFlowBoundAndLabels() {
   cf_pair_count_ = static_cast<u32>(ucode_dwords_.size() / 3);
   for (u32 pair = 0; pair < cf_pair_count_; ++pair) {
     for (u32 cf_index : {2 * pair, 2 * pair + 1}) {
       const ControlFlowInstruction cf = ReadControlFlowInstruction(ucode_dwords_, cf_index);
-      if (IsExec(cf.opcode)) cf_pair_count_ = std::min<u32>(cf_pair_count_, cf.exec.address);
+      if (IsExec(cf.opcode) && cf.exec.address > pair)
+        cf_pair_count_ = std::min<u32>(cf_pair_count_, cf.exec.address);
       if (HasTarget(cf.opcode)) cf_labels_.insert(u32{cf.target_address});
     }
   }

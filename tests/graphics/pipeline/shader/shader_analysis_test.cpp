@@ -67,6 +67,20 @@ TEST_CASE("the analysis finds a pixel shader's textures, kills and dynamic addre
   CHECK(shader->float_constants_used()[3] == ~u64{0});
 }
 
+TEST_CASE("an exec without instructions does not end the control flow with its address") {
+  constexpr u32 kExecOpcode = 1 << 12;
+  for (const u32 address : {0, 1}) {
+    CAPTURE(address);
+    // The third of four instructions, in the second pair.
+    auto microcode = test::Assembled("cnop\n cnop\n cnop\n exece\n max o3, r0, r0");
+    microcode[3] |= address;
+    microcode[4] |= kExecOpcode;
+    const auto shader = test::Analyzed(microcode);
+    CHECK(shader->cf_pair_count() == 2);
+    CHECK(shader->interpolators_written() == 1 << 3);
+  }
+}
+
 TEST_CASE("memory export writes flow to the next alloc or to the end") {
   const struct {
     const char* after_write;

@@ -26,7 +26,7 @@ TEST_CASE("the provider logs its adapter and features") {
   REQUIRE(messages.size() >= 2);
   CHECK(messages.front().starts_with("DXGI adapter: llvmpipe"));
   CHECK(messages.back() ==
-        "Direct3D 12 device and OS features:\n* Max GPU virtual address bits per resource: 31\n"
+        "Direct3D 12 device and OS features:\n* Max GPU virtual address bits per resource: 40\n"
         "* Non-zeroed heap creation: yes\n* Pixel-shader-specified stencil reference: yes\n"
         "* Programmable sample positions: tier 0\n* Rasterizer-ordered views: yes\n* Resource "
         "binding: tier 3\n"

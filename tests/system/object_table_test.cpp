@@ -50,7 +50,8 @@ TEST_CASE_METHOD(KernelFixture, "a handle names its object until it is closed as
 
 TEST_CASE_METHOD(KernelFixture,
                  "a revoked handle leads nowhere, and stays taken until it is closed") {
-  const auto event = MakeEvent(kernel, false, false);
+  auto event = MakeEvent(kernel, false, false);
+  const u32 record = event->GetOrCreateGuestObject();
   const u32 handle = event->handle();
   table.AddNameMapping("Taken", handle);
   table.RetainHandle(handle);
@@ -58,6 +59,8 @@ TEST_CASE_METHOD(KernelFixture,
   table.DuplicateHandle(handle, &copy);
   table.Revoke(event.get());
   CHECK(event->handle() == 0);
+  event.reset();
+  CHECK(memory.TranslateVirtual<X_DISPATCH_HEADER*>(record)->type == kSynchronizationEvent);
   CHECK_FALSE(table.LookupObject(handle));
   CHECK_FALSE(table.LookupObject(copy));
   CHECK(table.GetObjectByName("Taken", &copy) == 0xC0000034);

@@ -65,6 +65,7 @@ void ObjectTable::Revoke(XObject* object) {
   {
     const auto lock = global_critical_region::Acquire();
     if (object->handle() == 0) return;
+    object->owns_guest_record_ = false;  // The guest may have a pointer to it.
     while (object->handle() != 0) {
       const u32 open_count = slots_[IndexOf(object->handle())].open_count;
       Untie(IndexOf(object->handle()));

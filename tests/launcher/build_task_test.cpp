@@ -49,25 +49,10 @@ TEST_CASE_METHOD(Workspace,
                  "the port's own script builds anew after a build that was not on the disk") {
   fs::copy_file(BUILD_SCRIPT, repo / "tools/build.sh", fs::copy_options::overwrite_existing);
   Write("repo/sdk/scripts/env", "cmake_noted() { :; }; QEL_DEPS=");
-  WriteScript("bin/cmake", "cat $(find . -name launcher-boot.txt) >note; exit $(cat exit_code)");
+  WriteScript("bin/cmake", "cat $(find . -name launcher-boot.txt) >note; [ ! -e fails ]");
   const ScopedVariable search_path("PATH", (path() / "bin").string() + ":" + std::getenv("PATH"));
-  const auto is_kept_after = [&](const std::string& note, const std::string& exit_code) {
-    Write("repo/port/exit_code", exit_code);
-    const fs::path code = Write("repo/port/generated/default/orrun_recomp.0.cpp", "cut o");
-    const fs::path log = Write(std::string(kBuildFolder) + ".ninja_log", "");
-    if (!note.empty()) Write(std::string(kBuildFolder) + "launcher-boot.txt", note);
-    RecordingReporter reporter;
-    CHECK(run_child(reporter, {"bash", {repo / "tools/build.sh"}}) == (exit_code == "0"));
-    CHECK_FALSE(fs::exists(build / "launcher-boot.txt"));
-    CHECK(fs::exists(log) == fs::exists(code));
-    return fs::exists(code);
-  };
-  CHECK(is_kept_after("", "0"));
-  const std::string this_boot = ReadAll(repo / "port/note");
-  CHECK(this_boot.size() == 36);
-  CHECK(is_kept_after(this_boot, "1"));
-  CHECK_FALSE(is_kept_after("another boot", "1"));
-  CHECK_FALSE(is_kept_after(std::string(36, '\0'), "0"));
+  RecordingReporter reporter;
+  CheckPowerCuts([&] { return run_child(reporter, {"bash", {repo / "tools/build.sh"}}); });
 }
 
 TEST_CASE_METHOD(Workspace, "the repository's pack serves when the named one is incomplete") {

@@ -63,25 +63,8 @@ TEST_CASE_METHOD(Build, "the CMake cache is kept only after a successful configu
 }
 
 TEST_CASE_METHOD(Build, "everything is built anew after a build that was not yet on the disk") {
-  AddPack("", "", "cat $build/launcher-boot.txt >note; touch $build/orrun; exit $(cat exit_code)");
-  const std::string build_folder = kBuildFolder;
-  const auto is_kept_after = [&](const std::string& note, const std::string& exit_code) {
-    Write("repo/port/exit_code", exit_code);
-    Write("repo/port/generated/default/orrun_recomp.0.cpp", "cut o");
-    Write(build_folder + ".ninja_log", "");
-    if (!note.empty()) Write(build_folder + "launcher-boot.txt", note);
-    CHECK(Run() == (exit_code == "0"));
-    CHECK_FALSE(fs::exists(build / "launcher-boot.txt"));
-    const bool is_kept = fs::exists(repo / "port/generated/default/orrun_recomp.0.cpp");
-    CHECK(fs::exists(build / ".ninja_log") == is_kept);
-    return is_kept;
-  };
-  CHECK(is_kept_after("", "0"));
-  const std::string this_boot = ReadAll(repo / "port/note");
-  CHECK(this_boot.size() == 36);
-  CHECK(is_kept_after(this_boot, "1"));
-  CHECK_FALSE(is_kept_after("another boot", "1"));
-  CHECK_FALSE(is_kept_after(std::string(36, '\0'), "0"));
+  AddPack("", "", "cat $build/launcher-boot.txt >note; touch $build/orrun; [ ! -e fails ]");
+  CheckPowerCuts([&] { return Run(); });
 }
 
 TEST_CASE_METHOD(Build, "an update that arrives during the build is not in it") {

@@ -3,7 +3,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <catch2/catch_test_macros.hpp>
 #include <cstdlib>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -128,6 +130,27 @@ struct Workspace : TempDir {
       WriteScript("bin/" + name, name == "python3" ? "echo Python 3.11" : "echo 1.0; echo more");
     }
     if (!fs::exists(path() / "bin/bash")) fs::create_symlink("/bin/bash", path() / "bin/bash");
+  }
+
+  // Checks what a build does with the outputs of an earlier one, by the note that this has left.
+  // `run` builds, with a CMake that copies the note to port/note and fails if port/fails exists.
+  void CheckPowerCuts(const std::function<bool()>& run) const {
+    const auto is_kept_after = [&](const std::string& note, bool succeeds) {
+      const fs::path code = Write("repo/port/generated/default/orrun_recomp.0.cpp", "cut o");
+      const fs::path log = Write(std::string(kBuildFolder) + ".ninja_log", "");
+      if (!note.empty()) Write(std::string(kBuildFolder) + "launcher-boot.txt", note);
+      succeeds ? void(fs::remove(repo / "port/fails")) : void(Write("repo/port/fails", ""));
+      CHECK(run() == succeeds);
+      CHECK_FALSE(fs::exists(build / "launcher-boot.txt"));
+      CHECK(fs::exists(log) == fs::exists(code));
+      return fs::exists(code);
+    };
+    CHECK(is_kept_after("", true));
+    const std::string this_boot = ReadAll(repo / "port/note");
+    CHECK(this_boot.size() == 36);
+    CHECK(is_kept_after(this_boot, false));
+    CHECK_FALSE(is_kept_after("another boot", false));
+    CHECK_FALSE(is_kept_after(std::string(36, '\0'), true));
   }
 
   const fs::path repo = path() / "repo";

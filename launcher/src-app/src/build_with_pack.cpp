@@ -96,7 +96,7 @@ class PackBuild {
   void fetch_libraries() { ensure_msvc(reporter_, pack_, msvc_folder_); }
 
   void prepare() {
-    unfinished_.emplace(build_folder_, generated_);
+    unfinished_.emplace(build_folder_, port_);
     configure_and_mark();
     const bool had_sources = is_file(generated_ / "sources.cmake");
     run_in_port(kPackCMake, {"--build", build_folder_, "--parallel", parallel_jobs(), "--target",

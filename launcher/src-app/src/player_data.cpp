@@ -11,7 +11,7 @@ const std::string kNumber = "[0-9A-F]{8}";  // of a title, a type of content or 
 }  // namespace
 
 bool is_player_folder(const std::string& name) {
-  static const Pattern pattern("^([0-9A-F]{16}|" + kNumber + "|achievements|cache)\\z");
+  static const Pattern pattern("^([0-9A-F]{16}|" + kNumber + "|achievements)\\z");
   return pattern.search(name).has_value();
 }
 

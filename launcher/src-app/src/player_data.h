@@ -14,7 +14,7 @@ namespace orrun {
 // a copy for its own and put back a save that is older than the one in place.
 inline constexpr char kReplacedSaves[] = "Replaced";
 
-// Whether a folder with this name belongs to the runtime and not to the game.
+// Whether a folder with this name holds the player's data and not the game's.
 bool is_player_folder(const std::string& name);
 
 bool is_replaced_saves(const fs::path& path);

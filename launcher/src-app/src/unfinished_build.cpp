@@ -17,8 +17,8 @@ std::string boot_id() {
 }
 
 // Without its log, Ninja runs every command again.
-void delete_outputs(const fs::path& build_folder, const fs::path& generated_folder) {
-  for (const fs::path& path : {generated_folder, build_folder / ".ninja_log",
+void delete_outputs(const fs::path& build_folder, const fs::path& port_folder) {
+  for (const fs::path& path : {port_folder / "generated/default", build_folder / ".ninja_log",
                                build_folder / "CMakeCache.txt", build_folder / "CMakeFiles"}) {
     std::error_code error;
     fs::remove_all(path, error);
@@ -28,11 +28,11 @@ void delete_outputs(const fs::path& build_folder, const fs::path& generated_fold
 
 }  // namespace
 
-UnfinishedBuild::UnfinishedBuild(const fs::path& build_folder, const fs::path& generated_folder)
-    : note_(build_folder / kNoteName), running_(running_build) {
+UnfinishedBuild::UnfinishedBuild(const fs::path& build_folder, const fs::path& port_folder)
+    : port_folder_(port_folder), note_(build_folder / kNoteName), running_(running_build) {
   const std::string boot = boot_id();
   if (is_file(note_) && try_read_file(note_) != boot) {
-    delete_outputs(build_folder, generated_folder);
+    delete_outputs(build_folder, port_folder);
   }
   with_error_prefix("Could not write " + note_.string() + ": ", [&] {
     create_folders(build_folder);
@@ -49,8 +49,10 @@ UnfinishedBuild::~UnfinishedBuild() {
 }
 
 void UnfinishedBuild::finish() {
-  with_error_prefix("Could not write the build to the disk: ",
-                    [&] { write_to_disk(note_.parent_path()); });
+  with_error_prefix("Could not write the build to the disk: ", [&] {
+    write_to_disk(port_folder_);
+    write_to_disk(note_.parent_path());  // which may be on another one
+  });
   std::error_code ignored;
   fs::remove(note_, ignored);
 }

@@ -15,7 +15,7 @@ namespace orrun {
 class UnfinishedBuild {
  public:
   // Deletes what a power cut may have damaged, and writes the note. Throws Error.
-  UnfinishedBuild(const fs::path& build_folder, const fs::path& generated_folder);
+  UnfinishedBuild(const fs::path& build_folder, const fs::path& port_folder);
   // For a build that failed: what it has finished is kept for the next one.
   ~UnfinishedBuild();
   UnfinishedBuild(const UnfinishedBuild&) = delete;
@@ -27,6 +27,7 @@ class UnfinishedBuild {
   static void await_end(std::chrono::seconds limit);
 
  private:
+  const fs::path port_folder_;
   const fs::path note_;
   const std::unique_lock<std::timed_mutex> running_;
 };

@@ -26,6 +26,7 @@ class ReplacedPackage;
 //   XUID/TITLE/Headers/TYPE/NAME.header    its descriptor
 //   XUID/TITLE/Replaced/TYPE/NAME/         other versions of it, such as the old one while the game
 //                                          writes a new one
+//   XUID/TITLE/Installing/NAME/            what is being installed
 //
 // Package names and root names ignore ASCII case. A name that is not a single path component names
 // no package. `xuid` is the calling user, who owns a package unless its descriptor names an owner.

@@ -5,7 +5,8 @@ if(NOT QEL_DEPS)
     OUTPUT_VARIABLE deps COMMAND_ERROR_IS_FATAL ANY)
   set(QEL_DEPS "${deps}" CACHE PATH "Prefix of the libraries that scripts/setup builds" FORCE)
 endif()
-list(PREPEND CMAKE_PREFIX_PATH ${QEL_DEPS})
+# Without /usr, CMake looks first beside the folders in PATH, where Conda and others have libraries of their own.
+set(CMAKE_PREFIX_PATH ${QEL_DEPS} ${CMAKE_PREFIX_PATH} /usr)
 
 # A game's project that adds this tree links the libraries that the runtime's headers use.
 set(CMAKE_FIND_PACKAGE_TARGETS_GLOBAL ON)

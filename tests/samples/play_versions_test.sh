@@ -1,8 +1,8 @@
 #!/usr/bin/env bash
 # play_versions_test.sh: scripts/play notices that another version has taken a game's place, even if the file is older
-# and only one instruction differs, or if a library comes or goes with it. What someone corrects in the project counts
-# until then, also before a build has succeeded. A program that a power cut has emptied is built again, and the next
-# start builds nothing.
+# and only one instruction differs, or if a library comes or goes with it. What someone corrects in the project stays,
+# or is kept beside it if it contradicts the change. After a power cut, the game is built anew, and the next start builds
+# nothing.
 set -euxo pipefail
 scripts=$(realpath -m "$0/../../../scripts")
 folder="$QEL_BUILD/tests/samples/play versions"
@@ -44,7 +44,25 @@ expect 2
 [[ $output == *"kept as $manifest.old"* ]]
 grep corrected "$manifest.old"
 
-: >"$project/build/playedgame"
+# What changed by itself is merged into the corrected file: a library, and the paths after a move to another depth.
+sed -i 's/^\[entrypoint]/&\nskip_lr = true/' "$manifest"
+echo 'skip_msr = true' >"$project/own.toml"
+rm "$project/game.toml"
+mv "$project"/{own,game}.toml
+sed -i 's|"\.\./|"../../|' "$manifest"{,.created}
+rm "$project/inputs"
+cp -p game/version.xex game/version_copy.xex
+cp -p "$QEL_BUILD/guest/guest_dll/numbers.xex" game/numbers.dll
+expect 2
+[[ $output != *"kept as"* ]]
+grep 'skip_lr = true' "$manifest"
+grep 'guest_path = "numbers.dll"' "$manifest"
+grep 'skip_msr = true' "$project/game.toml"
+
+# As a power cut leaves it: the note of another run, and files that are half written.
+truncate -s 30000 "$project/build/playedgame"
+: >"$project/generated/version/playedgame_recomp.0.cpp"
+echo "another run" >"$project/build/unfinished"
 expect 2
 expect 2
 [[ $output != *ninja* ]]

@@ -1,8 +1,8 @@
 #!/usr/bin/env bash
 # scripts_test.sh: a script finds its folder when started through a link or with CDPATH set, each preset is built in a
-# folder of its own, and a build folder is configured anew after it was moved or copied, or when the libraries are in
-# another place. scripts/test -L builds only the programs with that label. A script says what it waits for, that ninja
-# cannot work well in a folder, how it installs packages, and which releases it serves.
+# folder of its own, and a build folder is configured anew after it was moved or copied, after a power cut, or when the
+# libraries are in another place. scripts/test -L builds only the programs with that label. A script says what it waits
+# for, that a folder is unsuitable, how it installs packages, and which releases it serves.
 set -euxo pipefail
 scripts=$(realpath -m "$0/../../../scripts")
 folder=$(mktemp -d)
@@ -32,6 +32,9 @@ source "$scripts/env"
 cd "$folder/checkout"
 [[ $(scripts/build) == *--fresh* ]]
 [[ $(scripts/build 2>&1) == "--build build" ]]
+[ ! -e build/unfinished ]
+echo "another run" >build/unfinished
+[[ $(scripts/build) == *--fresh* ]]
 printf '#!/bin/sh\nprintf "bin/%%s_tests: CXX_EXECUTABLE_LINKER\n" core gpu_core ui\n' >"$folder/ninja"
 printf '#!/bin/sh\necho "ctest $*"\n' >"$folder/ctest"
 chmod +x "$folder"/{ninja,ctest}
@@ -40,6 +43,7 @@ chmod +x "$folder"/{ninja,ctest}
 mv "$folder/checkout" "$folder/Tom's"
 cd "$folder/Tom's"
 [[ $(scripts/build 2>&1) == *"Rename the folder"*--fresh* ]]
+[[ $(QEL_BUILD="$folder/a,b" scripts/build 2>&1) == "build: nothing can be built"*"$folder/a,b"* ]]
 cp -r "$folder/Tom's" "$folder/copy"
 cd "$folder/copy"
 [[ $(scripts/build) == *--fresh* ]]

@@ -93,6 +93,7 @@ struct D3D12CommandProcessor::GuestDraw {
   PrimitiveProcessingResult primitives;
   reg::RB_DEPTHCONTROL depth_control;
   u32 color_mask;
+  HostBlending blending;
   const Pipeline* pipeline;
   u32 used_texture_mask;
 
@@ -127,6 +128,7 @@ bool D3D12CommandProcessor::IssueDraw(PrimitiveType primitive_type, u32 index_co
                                     *draw.vertex_shader)) {
     return draw.Drop("render target update failed", false);
   }
+  draw.blending = GetHostBlending(regs, render_target_cache_->options(), draw.color_mask);
   if (!SelectPipeline(draw)) return draw.Drop("pipeline configure failed", false);
   Log8BitTextureFetches(regs, draw.used_texture_mask, draw.vertex_shader, draw.pixel_shader);
   texture_cache_->RequestTextures(draw.used_texture_mask);
@@ -136,9 +138,11 @@ bool D3D12CommandProcessor::IssueDraw(PrimitiveType primitive_type, u32 index_co
   UpdateFixedFunctionState(draw, viewport);
   UpdateSystemConstants(draw, viewport);
   if (!UpdateBindings(draw) ||
-      !vertex_buffers_->Request(draw.vertex_shader->vertex_fetch_constants_used())) {
+      !vertex_buffers_->RequestForVertexShader(draw.vertex_shader->vertex_fetch_constants_used())) {
     return false;
   }
+  if (draw.pixel_shader)
+    vertex_buffers_->RequestForPixelShader(draw.pixel_shader->vertex_fetch_constants_used());
   return draw.exports_memory ? RecordMemExport(draw) : RecordDraw(draw);
 }
 
@@ -176,7 +180,8 @@ bool D3D12CommandProcessor::SelectPipeline(GuestDraw& draw) {
                           .polygonal = draw.polygonal,
                           .rasterizes = draw.rasterizes,
                           .normalized_depth_control = draw.depth_control,
-                          .normalized_color_mask = draw.color_mask};
+                          .normalized_color_mask = draw.color_mask,
+                          .blend_controls = draw.blending.controls};
   u32 interpolators = 0;
   if (draw.pixel_shader) {
     u32 param_gen;
@@ -254,7 +259,7 @@ void D3D12CommandProcessor::UpdateFixedFunctionState(const GuestDraw& draw,
 
   // With pixel shader interlock these two are system constants.
   if (options.path == RenderTargetPath::kRtv) {
-    state_.SetBlendFactor(regs.Get<std::array<float, 4>>(reg::kRB_BLEND_RED));
+    state_.SetBlendFactor(draw.blending.constant);
     state_.SetStencilReference(
         GetHostStencilRefMask(regs, draw.depth_control, draw.polygonal).reference);
   }
@@ -265,7 +270,7 @@ void D3D12CommandProcessor::UpdateSystemConstants(const GuestDraw& draw,
   SystemConstants constants = constant_buffers_->system_constants();
   UpdateSystemConstantValues(*register_file_, render_target_cache_->options(),
                              {draw.exports_memory, draw.polygonal, draw.primitives, viewport,
-                              draw.depth_control, draw.color_mask},
+                              draw.depth_control, draw.color_mask, draw.blending},
                              constants);
   constants.textures_resolution_scaled = 0;
   for (u32 used = draw.used_texture_mask; used; used &= used - 1) {
@@ -297,6 +302,7 @@ void D3D12CommandProcessor::FindMemExportRanges(const GuestDraw& draw) {
   }
 }
 
+// A shader stores nothing to a stream that is empty or unknown.
 bool D3D12CommandProcessor::RequestMemExportRanges() {
   for (const auto& [address_dwords, size] : memexport_ranges_) {
     if (!shared_memory_->RequestRange(address_dwords * 4, size)) {
@@ -305,13 +311,6 @@ bool D3D12CommandProcessor::RequestMemExportRanges() {
                     address_dwords * 4, size);
       return false;
     }
-  }
-  // Without a known destination, the shader may write anywhere.
-  if (memexport_ranges_.empty() && !shared_memory_->RequestRange(0, SharedMemory::kBufferSize)) {
-    QEL_LOG_ERROR(
-        log::gpu,
-        "Failed to request full shared memory residency for unresolved memexport destinations");
-    return false;
   }
   return true;
 }
@@ -395,7 +394,6 @@ bool D3D12CommandProcessor::RecordMemExport(GuestDraw& draw) {
   const bool recorded = RequestMemExportRanges() && RecordDraw(draw);
   if (recorded) {
     shared_memory_->MarkUAVWritesCommitNeeded();
-    if (memexport_ranges_.empty()) shared_memory_->RangeWrittenByGpu(0, SharedMemory::kBufferSize);
     for (const auto& [address_dwords, size] : memexport_ranges_)
       shared_memory_->RangeWrittenByGpu(address_dwords * 4, size);
   }

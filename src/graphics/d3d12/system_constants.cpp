@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "graphics/pipeline/render_target/edram.h"
-#include "graphics/pipeline/render_target/flags.h"
 #include "graphics/pipeline/render_target/psi_color_format.h"
 
 namespace qel::graphics::d3d12 {
@@ -37,6 +36,13 @@ u32 CommonFlags(const RegisterFile& regs, const RenderTargetOptions& options,
   for (u32 i = 0; i < xenos::kMaxColorRenderTargets && !options.use_gamma_as_unorm16; ++i) {
     if (regs.GetColorInfo(i).color_format == ColorRenderTargetFormat::k_8_8_8_8_GAMMA)
       flags |= SystemFlagConvertColor0ToGamma << i;
+  }
+  for (u32 i = 0; i < xenos::kMaxColorRenderTargets && options.path == RenderTargetPath::kRtv;
+       ++i) {
+    const ColorRenderTargetFormat format = regs.GetColorInfo(i).color_format;
+    if (format == ColorRenderTargetFormat::k_2_10_10_10_FLOAT ||
+        format == ColorRenderTargetFormat::k_2_10_10_10_FLOAT_AS_16_16_16_16)
+      flags |= SystemFlagSaturateColor0Alpha << i;
   }
   return flags;
 }
@@ -76,18 +82,7 @@ void UpdatePointSizes(const RegisterFile& regs, const RenderTargetOptions& optio
       static_cast<float>(options.scale_y) / std::max(viewport.xy_extent[1], 1u)};
 }
 
-float ColorExponentFactor(reg::RB_COLOR_INFO info, const RenderTargetOptions& options) {
-  i32 exponent = info.color_exp_bias;
-  // The guest's range of -32 to 32 is then stored in a host target of -1 to 1.
-  if ((info.color_format == ColorRenderTargetFormat::k_16_16 ||
-       info.color_format == ColorRenderTargetFormat::k_16_16_16_16) &&
-      options.path == RenderTargetPath::kRtv && FLAGS_snorm16_render_target_full_range_storage_()) {
-    exponent -= 5;
-  }
-  return std::bit_cast<float>((127 + exponent) << 23);
-}
-
-void UpdatePixelOutput(const RegisterFile& regs, const RenderTargetOptions& options,
+void UpdatePixelOutput(const RegisterFile& regs, const HostBlending& blending,
                        SystemConstants& out) {
   constexpr u32 kAlphaToMaskEnabled = 1 << 8;
   const xenos::MsaaSamples samples = regs.Get<reg::RB_SURFACE_INFO>().msaa_samples;
@@ -96,9 +91,8 @@ void UpdatePixelOutput(const RegisterFile& regs, const RenderTargetOptions& opti
   out.alpha_test_reference = regs.Get<float>(reg::kRB_ALPHA_REF);
   out.alpha_to_mask =
       control.alpha_to_mask_enable ? control.alpha_to_mask_offsets | kAlphaToMaskEnabled : 0;
-  for (u32 i = 0; i < xenos::kMaxColorRenderTargets; ++i) {
-    out.color_exp_bias[i] = ColorExponentFactor(regs.GetColorInfo(i), options);
-  }
+  out.color_exp_bias = blending.color_scale;
+  out.alpha_exp_bias = blending.alpha_scale;
 }
 
 // Returns whether a written color target starts at the depth buffer's base, and so replaces it.
@@ -188,7 +182,7 @@ void UpdateSystemConstantValues(const RegisterFile& regs, const RenderTargetOpti
   if (regs.Get<reg::VGT_DRAW_INITIATOR>().prim_type == xenos::PrimitiveType::kPointList) {
     UpdatePointSizes(regs, options, draw.viewport, constants);
   }
-  UpdatePixelOutput(regs, options, constants);
+  UpdatePixelOutput(regs, draw.blending, constants);
   if (options.path == RenderTargetPath::kRov) UpdateEdram(regs, options, draw, constants);
 }
 

@@ -2,6 +2,7 @@
 
 #include <qel/types.h>
 
+#include "graphics/d3d12/host_blending.h"
 #include "graphics/d3d12/render_target/options.h"
 #include "graphics/pipeline/shader/dxbc/system_constants.h"
 #include "graphics/primitive_processor.h"
@@ -18,6 +19,7 @@ struct SystemConstantInputs {
   const draw_util::ViewportInfo& viewport;
   reg::RB_DEPTHCONTROL normalized_depth_control;
   u32 normalized_color_mask;
+  const HostBlending& blending;
 };
 
 // Writes the fields that the draw's shaders can read, except those about textures. The others keep

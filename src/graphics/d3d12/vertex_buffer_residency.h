@@ -26,10 +26,14 @@ class VertexBufferResidency {
   void Reset() { resident_ = {}; }
 
   // False, with the reason logged, for an invalid fetch constant or a failed request.
-  bool Request(const FetchMask& used_fetch_constants);
+  bool RequestForVertexShader(const FetchMask& used_fetch_constants);
+  // Skips what cannot be requested. Pixel shaders branch around fetches from buffers that a draw
+  // does not have.
+  void RequestForPixelShader(const FetchMask& used_fetch_constants);
 
  private:
-  bool RequestBuffer(u32 index);
+  void ForgetInvalidated();
+  bool RequestBuffer(u32 index, const xenos::pl_gpu_vertex_fetch_t& fetch);
 
   const RegisterFile& regs_;
   SharedMemory& shared_memory_;

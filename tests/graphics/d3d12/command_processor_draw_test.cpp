@@ -2,6 +2,7 @@
 
 #include <catch2/generators/catch_generators.hpp>
 #include <cmath>
+#include <cstring>
 
 #include "death.h"
 #include "gpu_device.h"
@@ -344,6 +345,59 @@ TEST_CASE("A draw with a bad vertex fetch constant is dropped") {
   replay.Run(fmt::format("include grid.scene\nvertices vf0 {}\ndraw TriangleFan 4{}",
                          kCases[0].first, kPresentGrid));
   CHECK(replay.Capture().Count(kWhite) == 64);
+}
+
+TEST_CASE("A pixel shader reads buffers, whether or not others that it names are valid") {
+  Replay replay({.variables = {{"render_target_path_d3d12", GENERATE("rtv", "rov")}}});
+  for (const char* invalid : {"type=InvalidVertex", "type=Texture", "address=0x7FFFFFC"}) {
+    CAPTURE(invalid);
+    replay.Run(fmt::format(R"(
+include grid.scene
+vertices vf1 0x300000 f32 0 1 0 1
+vertices vf2 0x301000 size=12 {}
+pixel_shader
+  cexec b128
+    vfetch_full r0, r0.x, vf2, DataFormat=FMT_32_32_32_32_FLOAT, Stride=4
+  exec
+    vfetch_full r1, r0.x, vf1, DataFormat=FMT_32_32_32_32_FLOAT
+  alloc colors
+  exece
+    max oC0, r1, r1
+draw TriangleFan 4{})",
+                           invalid, kPresentGrid));
+    ExpectedPicture expected;
+    expected.Square(0, 0, kGreen);
+    CHECK(expected.Difference(replay.Capture()) == "");
+  }
+  CHECK(replay.Errors().empty());
+}
+
+TEST_CASE("An export to an empty or unknown stream leaves all memory to the CPU") {
+  Replay replay;
+  replay.Run(R"(
+include grid.scene
+set RB_MODECONTROL edram_mode=NoOperation
+constants vs c3 0 1 0 0
+vertex_shader
+  alloc export = 1
+  exec
+    mad eA, r0.xxxx, c3, c4
+    max eM0, c3, c3
+  alloc position
+  exece
+    max oPos, c3, c3
+constants vs c4 0 0 0 0
+draw PointList 1
+constants vs c4 0x40080000 0x4B000000 0x4B072602 0x4B000000
+draw PointList 1)");
+  // The physical view is not watched, so the GPU sees this only if it has not used the page yet.
+  std::memcpy(replay.memory().TranslatePhysical<u8*>(0x300000),
+              replay.memory().TranslatePhysical<u8*>(0x100000), 48);
+  replay.Run(fmt::format("include grid.scene\nvertices vf0 0x300000 size=12\ndraw TriangleFan 4{}",
+                         kPresentGrid));
+  ExpectedPicture expected;
+  expected.Square(0, 0, kWhite);
+  CHECK(expected.Difference(replay.Capture()) == "");
 }
 
 TEST_CASE("A shader that does not translate is tried once") {

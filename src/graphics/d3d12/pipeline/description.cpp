@@ -37,13 +37,14 @@ PipelineBlendFactor ColorBlendFactor(xenos::BlendFactor factor) {
       return Host::kDestAlpha;
     case Guest::kOneMinusDstAlpha:
       return Host::kInvDestAlpha;
-    // Direct3D 12 has no factor for the constant's alpha alone.
     case Guest::kConstantColor:
-    case Guest::kConstantAlpha:
       return Host::kBlendFactor;
     case Guest::kOneMinusConstantColor:
-    case Guest::kOneMinusConstantAlpha:
       return Host::kInvBlendFactor;
+    case Guest::kConstantAlpha:
+      return Host::kBlendFactorAlpha;
+    case Guest::kOneMinusConstantAlpha:
+      return Host::kInvBlendFactorAlpha;
     case Guest::kSrcAlphaSaturate:
       return Host::kSrcAlphaSat;
     default:
@@ -63,6 +64,11 @@ PipelineBlendFactor AlphaBlendFactor(xenos::BlendFactor factor) {
       return kDestAlpha;
     case kInvDestColor:
       return kInvDestAlpha;
+    // The constant has one factor for both equations, which takes the alpha in this one.
+    case kBlendFactorAlpha:
+      return kBlendFactor;
+    case kInvBlendFactorAlpha:
+      return kInvBlendFactor;
     default:
       return host;
   }
@@ -116,22 +122,6 @@ void DescribeFaces(reg::PA_SU_SC_MODE_CNTL mode, PipelineDescription& out) {
        (!mode.cull_back && mode.poly_type_back != xenos::PolygonType::kTriangles));
 }
 
-void DescribeDepthBias(const RegisterFile& regs, bool polygonal, PipelineDescription& out) {
-  float scale, offset;
-  draw_util::GetPreferredFacePolygonOffset(regs, polygonal, scale, offset);
-  // A float24 step is eight steps of the host's float32 depth.
-  const bool float24 =
-      regs.Get<reg::RB_DEPTH_INFO>().depth_format == xenos::DepthRenderTargetFormat::kD24FS8;
-  const float magnitude = float24 ? std::ceil(std::abs(offset) * 2097152.0f) * 8
-                                  : std::ceil(std::abs(offset) * 16777215.0f);
-  // The guest may write any float, and converting NaN or a huge one is undefined.
-  const auto units =
-      std::isnan(magnitude) ? 0 : static_cast<i32>(std::min<double>(magnitude, INT32_MAX));
-  out.depth_bias = offset < 0 ? -units : units;
-  // The guest's scale is per 1/16 pixel.
-  out.depth_bias_slope_scaled = scale / 16;
-}
-
 void DescribeStencil(const RegisterFile& regs, const PipelineDrawState& draw,
                      PipelineDescription& out) {
   const reg::RB_DEPTHCONTROL control = draw.normalized_depth_control;
@@ -164,6 +154,26 @@ void DescribeDepthStencil(const RegisterFile& regs, const PipelineDrawState& dra
     out.depth_format =
         static_cast<xenos::DepthRenderTargetFormat>(draw.render_target_formats[0] & 1);
   }
+}
+
+// After the depth format, on which the unit depends.
+void DescribeDepthBias(const RegisterFile& regs, bool polygonal, PipelineDescription& out) {
+  float scale, offset;
+  draw_util::GetPreferredFacePolygonOffset(regs, polygonal, scale, offset);
+  // The guest may write any float, and converting NaN or a huge one is undefined. No depth
+  // reaches 2.
+  offset = std::isnan(offset) ? 0 : std::clamp(offset, -2.0f, 2.0f);
+  // The guest's scale is per 1/16 pixel.
+  out.depth_bias_slope_scaled = scale / 16;
+  if (out.has_float_depth_offset()) {
+    out.depth_bias = std::bit_cast<i32>(offset);
+    return;
+  }
+  // A float24 step is eight steps of the host's float32 depth.
+  const float units = out.depth_format == xenos::DepthRenderTargetFormat::kD24FS8
+                          ? std::ceil(std::abs(offset) * 2097152.0f) * 8
+                          : std::ceil(std::abs(offset) * 16777215.0f);
+  out.depth_bias = static_cast<i32>(std::copysign(units, offset));
 }
 
 PipelineRenderTarget DescribeRenderTarget(u32 format, u32 write_mask, reg::RB_BLENDCONTROL blend) {
@@ -241,14 +251,14 @@ PipelineDescription BuildPipelineDescription(const RegisterFile& regs,
     return out;
   }
 
-  DescribeDepthBias(regs, draw.polygonal, out);
   DescribeDepthStencil(regs, draw, out);
+  DescribeDepthBias(regs, draw.polygonal, out);
   const u32 bound_colors = draw.bound_render_targets >> 1;
   for (u32 i = 0; i < xenos::kMaxColorRenderTargets; ++i) {
     if (!(bound_colors >> i & 1)) continue;
     out.render_targets[i] =
         DescribeRenderTarget(draw.render_target_formats[1 + i],
-                             draw.normalized_color_mask >> (4 * i) & 0xF, regs.GetBlendControl(i));
+                             draw.normalized_color_mask >> (4 * i) & 0xF, draw.blend_controls[i]);
   }
   // Also without targets, for occlusion queries.
   out.sample_count_log2 = static_cast<u32>(samples);

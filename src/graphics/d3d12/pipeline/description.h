@@ -36,6 +36,8 @@ enum class PipelineBlendFactor : u32 {
   kBlendFactor,
   kInvBlendFactor,
   kSrcAlphaSat,
+  kBlendFactorAlpha,
+  kInvBlendFactorAlpha,
 };
 
 struct PipelineRenderTarget {
@@ -57,7 +59,7 @@ struct PipelineDescription {
   u64 pixel_shader_hash;  // 0 without a pixel shader
   u64 pixel_shader_modification;
 
-  i32 depth_bias;
+  i32 depth_bias;  // in units of the host's depth, or the bits of a float
   float depth_bias_slope_scaled;
 
   PipelineStripCutIndex strip_cut_index : 2;
@@ -95,6 +97,10 @@ struct PipelineDescription {
 
   bool uses_depth() const { return depth_func != xenos::CompareFunction::kAlways || depth_write; }
   bool uses_depth_or_stencil() const { return uses_depth() || stencil_enable; }
+  // The unit of float depth varies with the depth, so an offset that is constant is kept as it is.
+  bool has_float_depth_offset() const {
+    return depth_format == xenos::DepthRenderTargetFormat::kD24FS8 && depth_bias_slope_scaled == 0;
+  }
   HostVertexShaderType host_vertex_shader_type() const {
     return VertexShaderModification::FromValue(vertex_shader_modification).host_vertex_shader_type;
   }
@@ -112,6 +118,7 @@ struct PipelineDrawState {
   bool rasterizes;
   reg::RB_DEPTHCONTROL normalized_depth_control;
   u32 normalized_color_mask;
+  std::array<reg::RB_BLENDCONTROL, xenos::kMaxColorRenderTargets> blend_controls;
   // Depth first, then the color targets. No target is bound on the interlock path.
   u32 bound_render_targets;
   std::array<u32, 1 + xenos::kMaxColorRenderTargets> render_target_formats;

@@ -4,6 +4,8 @@
 #include <qel/ui/d3d12/d3d12_util.h>
 
 #include <algorithm>
+#include <bit>
+#include <cmath>
 #include <string>
 #include <utility>
 
@@ -50,15 +52,23 @@ constexpr struct {
     {TessellationMode::kAdaptive, kQuadDomainPatchIndexed, shaders::hull_adaptive_quad},
 };
 
-// By PipelineBlendFactor. Only a damaged description has the last three.
-constexpr D3D12_BLEND kBlendFactors[16] = {D3D12_BLEND_ZERO,          D3D12_BLEND_ONE,
-                                           D3D12_BLEND_SRC_COLOR,     D3D12_BLEND_INV_SRC_COLOR,
-                                           D3D12_BLEND_SRC_ALPHA,     D3D12_BLEND_INV_SRC_ALPHA,
-                                           D3D12_BLEND_DEST_COLOR,    D3D12_BLEND_INV_DEST_COLOR,
-                                           D3D12_BLEND_DEST_ALPHA,    D3D12_BLEND_INV_DEST_ALPHA,
-                                           D3D12_BLEND_BLEND_FACTOR,  D3D12_BLEND_INV_BLEND_FACTOR,
-                                           D3D12_BLEND_SRC_ALPHA_SAT, D3D12_BLEND_ZERO,
-                                           D3D12_BLEND_ZERO,          D3D12_BLEND_ZERO};
+// By PipelineBlendFactor. Only a damaged description has the last one.
+constexpr D3D12_BLEND kBlendFactors[16] = {D3D12_BLEND_ZERO,
+                                           D3D12_BLEND_ONE,
+                                           D3D12_BLEND_SRC_COLOR,
+                                           D3D12_BLEND_INV_SRC_COLOR,
+                                           D3D12_BLEND_SRC_ALPHA,
+                                           D3D12_BLEND_INV_SRC_ALPHA,
+                                           D3D12_BLEND_DEST_COLOR,
+                                           D3D12_BLEND_INV_DEST_COLOR,
+                                           D3D12_BLEND_DEST_ALPHA,
+                                           D3D12_BLEND_INV_DEST_ALPHA,
+                                           D3D12_BLEND_BLEND_FACTOR,
+                                           D3D12_BLEND_INV_BLEND_FACTOR,
+                                           D3D12_BLEND_SRC_ALPHA_SAT,
+                                           D3D12_BLEND_ALPHA_FACTOR,
+                                           D3D12_BLEND_INV_ALPHA_FACTOR,
+                                           D3D12_BLEND_ZERO};
 
 // By xenos::BlendOp, with the undefined values adding.
 constexpr D3D12_BLEND_OP kBlendOps[8] = {
@@ -125,8 +135,23 @@ D3D12_INDEX_BUFFER_STRIP_CUT_VALUE GetStripCutValue(PipelineStripCutIndex index)
   }
 }
 
+struct DepthBias {
+  i32 units;
+  float clamp;
+};
+
+DepthBias GetDepthBias(const PipelineDescription& description) {
+  if (!description.has_float_depth_offset()) return {description.depth_bias, 0};
+  // The largest bias exceeds the offset at any depth above 1/128 of it, so the clamp is what is
+  // added. Host depth is halved, and a clamp of 0 would be none.
+  const float offset = std::bit_cast<float>(description.depth_bias) / 2;
+  if (!std::isnormal(offset)) return {};
+  return {offset < 0 ? -INT32_MAX : INT32_MAX, offset};
+}
+
 D3D12_RASTERIZER_DESC GetRasterizerState(const PipelineDescription& description,
                                          const RenderTargetOptions& options) {
+  const DepthBias depth_bias = GetDepthBias(description);
   return {
       .FillMode =
           description.fill_mode_wireframe ? D3D12_FILL_MODE_WIREFRAME : D3D12_FILL_MODE_SOLID,
@@ -134,7 +159,8 @@ D3D12_RASTERIZER_DESC GetRasterizerState(const PipelineDescription& description,
                   : description.cull_mode == PipelineCullMode::kBack ? D3D12_CULL_MODE_BACK
                                                                      : D3D12_CULL_MODE_NONE,
       .FrontCounterClockwise = description.front_counter_clockwise,
-      .DepthBias = description.depth_bias,
+      .DepthBias = depth_bias.units,
+      .DepthBiasClamp = depth_bias.clamp,
       // The slope per host pixel shrinks as the resolution grows.
       .SlopeScaledDepthBias =
           description.depth_bias_slope_scaled * std::max(options.scale_x, options.scale_y),

@@ -49,15 +49,15 @@ TEST_CASE("A description packs depth, two-sided stencil and blending") {
   draw.regs[reg::kPA_SU_POLY_OFFSET_BACK_OFFSET] = std::bit_cast<u32>(-0.5f);
   draw.regs[reg::kRB_DEPTH_INFO] = 1 << 16;
   // Color: source color minus constant alpha. Alpha: the maximum of destination color and code 2.
-  draw.regs[reg::kRB_BLENDCONTROL0] = draw.regs[reg::kRB_BLENDCONTROL2] =
-      4 | 1 << 5 | 14 << 8 | 8 << 16 | 3 << 21 | 2 << 24;
+  draw.state.blend_controls[0] = draw.state.blend_controls[2] = {
+      4 | 1 << 5 | 14 << 8 | 8 << 16 | 3 << 21 | 2 << 24};
 
   CHECK(draw.Describe() ==
         Words{static_cast<u32>(-8388608), std::bit_cast<u32>(0.25f),
               kTriangles | 1 << 7 | kCounterClockwise | kDepthClip | 1 << 11 | 1 << 13 | 1 << 14 |
                   1 << 17 | 1 << 18 | 0x5A << 19,
               0xC3 | 1 << 8 | 3 << 11 | 2 << 14 | 2 << 17 | 5 << 20 | 7 << 23 | 6 << 26 | 4u << 29,
-              1 | 3 << 1 | 2 << 5 | 10 << 9 | 1 << 13 | 8 << 16 | 0 << 20 | 3 << 24 | 5 << 27, 0,
+              1 | 3 << 1 | 2 << 5 | 13 << 9 | 1 << 13 | 8 << 16 | 0 << 20 | 3 << 24 | 5 << 27, 0,
               1 | 15 << 1 | 1 << 5 | 1 << 16,  // bound but not written
               0});
   // With interlock the shader does all that, and two samples are rasterized as four.

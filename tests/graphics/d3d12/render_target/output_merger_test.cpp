@@ -97,11 +97,7 @@ TEST_CASE("blend factors, blend operations and write masks") {
 
   const EdramModel& result = scene.ReadBack(kTiles);
   for (u32 index = 0; index < cases.size(); ++index) {
-    auto [color, alpha, mask] = cases[index];
-    // Host render targets have no constant alpha factor for colors, and use the constant color.
-    for (BlendFactor* f : {&color.source, &color.dest}) {
-      if (scene.path() == "rtv" && u32(*f) / 2 == 7) *f = BlendFactor(u32(*f) - 2);
-    }
+    const auto& [color, alpha, mask] = cases[index];
     CAPTURE(scene.path(), index);
     CHECK(CountWrong(surface, Cell(index), [&](u32 x, u32 y, u32) {
             const Color before = DecodeColor(surface.format, scene.model().Read(surface, x, y));
@@ -115,6 +111,72 @@ TEST_CASE("blend factors, blend operations and write masks") {
             return true;
           }) == 0);
   }
+}
+
+TEST_CASE("colors blend as on the guest where the host stores them in another range") {
+  using enum BlendFactor;
+  using enum BlendOp;
+  EdramScene scene({.path = GENERATE("rtv", "rov")});
+  constexpr Color kStored = {0.8f, 0.1f, 0.45f, 1 / 3.0f};
+  constexpr Blend kOver = {kSrcAlpha, kAdd, kOneMinusSrcAlpha};
+  const struct {
+    TargetFormat format;
+    Blend color, alpha;
+    float source_alpha = 0.6f;
+  } cases[] = {
+      // The guest's alpha has two bits, and the host's is a float.
+      {k_2_10_10_10_FLOAT, kOver, {}, 2},
+      {k_2_10_10_10_FLOAT, kOver, {}, -1},
+      // The host stores a 32nd of these colors.
+      {k_16_16_16_16, kOver, {kOne, kAdd, kOneMinusSrcAlpha}},
+      {k_16_16_16_16, {kSrcAlpha, kRevSubtract, kOne}, {kOne, kSubtract, kOne}},
+      {k_16_16_16_16, {kOne, kAdd, kOneMinusSrcAlpha}, {kZero, kAdd, kOne}},
+      {k_16_16_16_16, {kConstantAlpha, kAdd, kOneMinusConstantAlpha}, {}},
+      {k_16_16_16_16, {kDstColor, kAdd, kZero}, {}},
+      {k_16_16_16_16, {kDstColor, kAdd, kSrcColor}, {kDstAlpha, kAdd, kZero}},
+      {k_16_16_16_16, {kZero, kAdd, kOneMinusSrcColor}, {kOne, kAdd, kOne}},
+      {k_16_16_16_16, {kOne, kAdd, kOneMinusSrcColor}, {kOne, kAdd, kOneMinusSrcAlpha}},
+      {k_16_16_16_16, {kSrcAlpha, kAdd, kSrcColor}, {}},
+      {k_16_16_16_16, {kSrcColor, kAdd, kConstantColor}, {kSrcAlpha, kAdd, kConstantAlpha}},
+      {k_16_16_16_16, {kZero, kMax, kZero}, {kZero, kMin, kZero}},
+  };
+  for (u32 i = 0; i < 4; ++i) scene.Set(reg::kRB_BLEND_RED + i, std::bit_cast<u32>(kConstant[i]));
+  for (const auto& [format, color, alpha, source_alpha] : cases) {
+    CAPTURE(scene.path(), format.name(), color.source, color.dest, source_alpha);
+    const Surface surface = kTiles.AsSurface(format, 1);
+    Color source = {0.3f, 0.9f, 0.55f, source_alpha};
+    scene.Bind(surface, {});
+    scene.Draw(Cell(0), {.color = kStored});
+    scene.Set(reg::kRB_BLENDCONTROL0, color.bits() | alpha.bits() << 16);
+    scene.Draw(Cell(0), {.color = source});
+
+    const Color result = DecodeColor(format, scene.ReadBack(kTiles).Read(surface, 0, 0));
+    if (format == k_2_10_10_10_FLOAT) source[3] = std::clamp(source_alpha, 0.0f, 1.0f);
+    for (u32 i = 0; i < 4; ++i) {
+      CAPTURE(i);
+      CHECK(std::abs(result[i] - (i == 3 ? alpha : color).Apply(source, kStored, i)) < 0.005f);
+    }
+  }
+}
+
+TEST_CASE("a target blends by the constant's alpha beside one that the host stores divided") {
+  using enum BlendFactor;
+  EdramScene scene({.path = GENERATE("rtv", "rov")});
+  const Surface divided = kTiles.AsSurface(k_16_16, 1);
+  const Surface other{k_8_8_8_8, kSecondBase, divided.pitch};
+  constexpr Blend kByAlpha = {kSrcAlpha, BlendOp::kAdd,
+                              kDstAlpha};  // which it lacks, so that it is 1
+  constexpr Blend kByConstant = {kConstantAlpha, BlendOp::kAdd, kZero};
+  scene.Bind(divided, {});
+  scene.Set(reg::kRB_COLOR1_INFO, other.base);
+  scene.Set(reg::kRB_BLEND_RED + 3, std::bit_cast<u32>(0.25f));
+  scene.Set(reg::kRB_BLENDCONTROL0, kByAlpha.bits() | Blend{}.bits() << 16);
+  scene.Set(reg::kRB_BLENDCONTROL1, kByConstant.bits() * 0x10001);
+  scene.Set(reg::kRB_COLOR_MASK, 0xFF);
+  scene.Draw(Cell(0), {.shader = PixelShader::kColorAndReversed, .color = {1, 1, 1, 0.5f}});
+  const EdramModel& result = scene.ReadBack(kTiles);
+  CHECK(std::abs(DecodeColor(divided.format, result.Read(divided, 0, 0))[0] - 0.5f) < 0.002f);
+  CHECK(std::abs(DecodeColor(other.format, result.Read(other, 0, 0))[1] - 0.25f) < 0.005f);
 }
 
 TEST_CASE("every color format is written, added to and masked") {
@@ -346,7 +408,8 @@ TEST_CASE("the polygon offset of the drawn face is added to the depth") {
 
 TEST_CASE("a constant polygon offset moves every depth equally far") {
   EdramScene scene({.path = GENERATE("rtv", "rov")});
-  const Surface depth = kTiles.AsSurface(kD24S8, 1);
+  const DepthRenderTargetFormat format = GENERATE(kD24S8, kD24FS8);
+  const Surface depth = kTiles.AsSurface(format, 1);
   scene.Bind({}, depth);
   const auto draw = [&](float z, CompareFunction function, StencilOp pass) {
     scene.Set(reg::kRB_DEPTHCONTROL, DepthControl(function, true) |
@@ -354,19 +417,25 @@ TEST_CASE("a constant polygon offset moves every depth equally far") {
     scene.Draw(Cell(0), {.shader = PixelShader::kNone, .z = z});
   };
   scene.Set(reg::kRB_STENCILREFMASK, 0xFFFF01);
-  for (const float offset : {0.0001f, -0.0001f, 0.25f}) {
+  for (const float offset : {0.0001f, -0.0001f, 0.0000003f, 0.25f}) {
     scene.Run(
-        fmt::format("set PA_SU_POLY_OFFSET_FRONT_SCALE 0.0 {0:f} 0.0 {0:f}\n"
+        fmt::format("set PA_SU_POLY_OFFSET_FRONT_SCALE 0.0 {0:.9f} 0.0 {0:.9f}\n"
                     "set PA_SU_SC_MODE_CNTL 0 poly_offset_front_enable=1 poly_offset_back_enable=1",
                     offset));
     for (const float z : {0.7f, 0.25f, 0.0625f, 0.001f, 0x1p-20f}) {
-      CAPTURE(scene.path(), offset, z);
+      // The host's largest bias of a float depth is 128 times that depth.
+      if (format == kD24FS8 && std::abs(offset) > 128 * z) continue;
+      CAPTURE(scene.path(), format, offset, z);
       draw(z, CompareFunction::kAlways, StencilOp::kZero);
       // A second pass has the same offset.
       draw(z, CompareFunction::kEqual, StencilOp::kReplace);
       const u64 word = scene.ReadBack(kTiles).Read(depth, 0, 0);
-      const double expected = std::clamp(z + offset, 0.0f, 1.0f) * double{0xFFFFFF};
-      CHECK(std::abs((word >> 8) - expected) <= 2);
+      const double expected = std::clamp(z + offset, 0.0f, 1.0f);
+      if (format == kD24S8) {
+        CHECK(std::abs((word >> 8) - expected * 0xFFFFFF) <= 2);
+      } else {
+        CHECK(std::abs(xenos::Float20e4To32(word >> 8) - expected) <= expected * 0x1p-19 + 0x1p-33);
+      }
       CHECK((word & 0xFF) == 1);
     }
   }

@@ -146,7 +146,11 @@ void EmitRtvColorOutputs(TranslationContext& c) {
   Assembler& a = c.a;
   ForEachBit(c.shader.color_targets_written(), [&](u32 i) {
     const Temp color = c.color_output_temps[i];
-    a.OpMul(color, color, c.resources.SystemScalar(&SystemConstants::color_exp_bias, i));
+    a.OpMul(color.xyz(), color, c.resources.SystemScalar(&SystemConstants::color_exp_bias, i));
+    a.OpMul(color.w(), color.w(), c.resources.SystemScalar(&SystemConstants::alpha_exp_bias, i));
+    c.IfSystemFlag(SystemFlagSaturateColor0Alpha << i);
+    a.OpMov(color.w(), color.w(), true);
+    a.OpEndIf();
     if (c.options.gamma_render_target_as_srgb) {
       c.IfSystemFlag(SystemFlagConvertColor0ToGamma << i);
       a.OpAdd(color.xyz(), color, Src::LF(DxbcShaderTranslator::kGammaRoundTripBias), true);

@@ -87,6 +87,7 @@ constexpr Variable kSystemConstants[] = {
     SYSTEM_CONSTANT(edram_rt_keep_mask, kUint4Array2),
     SYSTEM_CONSTANT(edram_rt_blend_factors_ops, kUint4),
     SYSTEM_CONSTANT(edram_blend_constant, kFloat4),
+    SYSTEM_CONSTANT(alpha_exp_bias, kFloat4),
 };
 #undef SYSTEM_CONSTANT
 

@@ -43,6 +43,12 @@ enum SystemFlag : u32 {
   SystemFlagRovStencilTest = 1 << 19,
   // Neither the alpha test nor alpha to mask can drop a sample after the early test.
   SystemFlagRovDepthStencilEarlyWrite = 1 << 20,
+
+  // Only for host render targets: the guest's alpha is a fraction, and the host's is a float.
+  SystemFlagSaturateColor0Alpha = 1 << 21,
+  SystemFlagSaturateColor1Alpha = 1 << 22,
+  SystemFlagSaturateColor2Alpha = 1 << 23,
+  SystemFlagSaturateColor3Alpha = 1 << 24,
 };
 
 // Added to the guest color format (bits 0-3) in SystemConstants::edram_rt_format_flags.
@@ -128,8 +134,10 @@ struct SystemConstants {
   Uints<4> edram_rt_blend_factors_ops;  // in the layout of RB_BLENDCONTROL
   Floats<4> edram_blend_constant;
 
+  Floats<4> alpha_exp_bias;  // the factor for alpha, where it is not that of the color
+
   bool operator==(const SystemConstants&) const = default;
 };
-static_assert(sizeof(SystemConstants) == 464);
+static_assert(sizeof(SystemConstants) == 480);
 
 }  // namespace qel::graphics

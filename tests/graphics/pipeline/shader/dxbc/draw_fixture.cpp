@@ -61,7 +61,7 @@ DrawFixture::DrawFixture(std::string_view pixel_shader, const Options& options)
   system.line_loop_closing_index = ~0u;
   system.vertex_index_min_max = {0, 2};
   system.ndc_scale = {1, 1, 1};
-  system.color_exp_bias = {1, 1, 1, 1};
+  system.color_exp_bias = system.alpha_exp_bias = {1, 1, 1, 1};
   system.edram_32bpp_tile_pitch_dwords_scaled = 1280 * options.scale * options.scale;
 }
 

@@ -213,7 +213,7 @@ TEST_CASE("The descriptor index buffer reaches its last index") {
     const u32 reg = declaration.ReadSrc().index[1].index;
     rows_by_register[reg] = declaration.ReadWord();
   }
-  CHECK(rows_by_register == std::map<u32, u32>{{0, 29}, {3, 48}, {4, 2}});
+  CHECK(rows_by_register == std::map<u32, u32>{{0, 30}, {3, 48}, {4, 2}});
 }
 
 TEST_CASE("Instructions with the same condition share one if") {

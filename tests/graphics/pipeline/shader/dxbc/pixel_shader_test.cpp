@@ -91,18 +91,19 @@ TEST_CASE("Alpha to mask dithers by the pixel's place in its quad") {
   for (u32 pixel = 0; pixel < 4; ++pixel) CHECK(IsDrawn(draw.colors[pixel]) == (pixel == 1));
 }
 
-TEST_CASE("Colors get the exponent bias, then gamma") {
+TEST_CASE("Colors and alpha get their exponent bias, then gamma or the guest's range") {
   DrawFixture draw(kConstantColor, {.shader_gamma = true});
   draw.constants[0] = {0, 0.125f, 2, 0.125f};
   draw.system.color_exp_bias[0] = 2;
+  draw.system.alpha_exp_bias[0] = 16;
   draw.Draw();
-  CHECK(draw.colors[0] == Float4{0, 0.25f, 4, 0.25f});
+  CHECK(draw.colors[0] == Float4{0, 0.25f, 4, 2});
 
-  draw.system.flags |= SystemFlagConvertColor0ToGamma;
+  draw.system.flags |= SystemFlagConvertColor0ToGamma | SystemFlagSaturateColor0Alpha;
   draw.Draw();
   CHECK(std::lround(draw.colors[0][1] * 255) == 127);
   CHECK(std::lround(draw.colors[0][2] * 255) == 255);
-  CHECK(draw.colors[0][3] == 0.25f);
+  CHECK(draw.colors[0][3] == 1);
 }
 
 TEST_CASE("Depth reaches the output, halved and converted for float24") {

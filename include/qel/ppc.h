@@ -5,6 +5,7 @@
 
 #include <qel/platform/seh.h>
 #include <qel/ppc/context.h>
+#include <qel/ppc/jump_buffer.h>
 #include <qel/ppc/memory.h>
 #include <qel/ppc/single.h>
 #include <qel/ppc/vector.h>

@@ -1,10 +1,13 @@
 #include <fmt/format.h>
 #include <qel/system/export_resolver.h>
 #include <qel/system/function_dispatcher.h>
+#include <qel/system/thread_state.h>
 #include <qel/system/xmemory.h>
+#include <qel/thread/fiber.h>
 
 #include <catch2/catch_test_macros.hpp>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -32,9 +35,12 @@ struct GeneratedCode {
         [](void*, void* self, u32 address, u32 value) {
           static_cast<GeneratedCode*>(self)->device_writes.emplace_back(address, value);
         }));
+    qel::runtime::ThreadState::Bind(&thread);
   }
+  ~GeneratedCode() { qel::runtime::ThreadState::Bind(nullptr); }
 
   qel::memory::Memory memory;
+  qel::runtime::ThreadState thread{1, 0, 0x1000, &memory};
   std::vector<std::pair<u32, u32>> device_writes;
   PPCContext ctx{};
   u8* base;
@@ -168,6 +174,45 @@ TEST_CASE_METHOD(GeneratedCode, "a guest longjmp returns to the setjmp of its bu
   CHECK(env.r30.u64 == 1);
   env.fpscr.disableFlushMode();
   CHECK((PPCFPSCRRegister::getcsr() & PPCFPSCRRegister::kFlushMask) == 0);
+}
+
+TEST_CASE_METHOD(GeneratedCode, "a fiber jumps on another thread than it called setjmp on") {
+  using qel::thread::Fiber;
+  struct Job {
+    Fiber* back;
+    int result;
+    u64 r13;
+  } job;
+  Fiber* const fiber = Fiber::Create(
+      0,
+      [](void* argument) {
+        Job& job = *static_cast<Job*>(argument);
+        PPCContext env{};
+        env.r13.u64 = 0x1000;
+        job.result = ppc_setjmp(0x3000);
+        if (job.result == 0) {
+          Fiber::SwitchTo(job.back);
+          ppc_longjmp(0x3000, 7);
+        }
+        job.r13 = env.r13.u64;
+        Fiber::SwitchTo(job.back);
+      },
+      &job);
+  const auto resume = [&] {
+    job.back = Fiber::ConvertCurrentThread();
+    Fiber::SwitchTo(fiber);
+    job.back->Destroy();
+  };
+  resume();
+  CHECK(job.result == 0);
+  std::thread([&] {
+    qel::runtime::ThreadState other(2, 0, 0x2000, &memory);
+    qel::runtime::ThreadState::Bind(&other);
+    resume();
+    qel::runtime::ThreadState::Bind(nullptr);
+  }).join();
+  CHECK((job.result == 7 && job.r13 == 0x2000));
+  fiber->Destroy();
 }
 
 TEST_CASE_METHOD(GeneratedCode, "disabled interrupts are a lock that the guest sees") {

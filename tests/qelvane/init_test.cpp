@@ -90,7 +90,7 @@ TEST_CASE("init creates a project once and never touches the user's sources") {
 TEST_CASE("the manifest of a new project leads to its files") {
   const Project project;
   project.Write("Assets/b.dll");
-  project.Write("Assets/A \"$1\".DLL");
+  project.Write("Assets/A \"#1\".DLL");
   project.Write("Assets/c.txt");
   project.Write("Assets/default.dll");
   project.Write("Assets/folder.dll/d.dll");
@@ -109,8 +109,8 @@ TEST_CASE("the manifest of a new project leads to its files") {
   };
   CHECK(resolve(manifest->entrypoint) == "Assets/Default.xex");
   REQUIRE(manifest->modules.size() == 3);
-  CHECK(resolve(manifest->modules[0]) == "Assets/A \"$1\".DLL");
-  CHECK(manifest->modules[0].guest_path == "a \"$1\".dll");
+  CHECK(resolve(manifest->modules[0]) == "Assets/A \"#1\".DLL");
+  CHECK(manifest->modules[0].guest_path == "a \"#1\".dll");
   CHECK(manifest->modules[0].config.out_directory_path == "generated/a___1_");
   CHECK(resolve(manifest->modules[1]) == "Assets/b.dll");
   CHECK(manifest->modules[2].config.out_directory_path == "generated/default_2");

@@ -76,7 +76,7 @@ std::string replace_special_characters(std::string_view name) {
   std::string result(name);
   std::ranges::replace_if(
       result,
-      [](char c) { return std::string_view("\"\\$;'`&|<>?*^[]").contains(c) || IsControl(c); },
+      [](char c) { return std::string_view("\"\\$;'`&|<>?*^[]#").contains(c) || IsControl(c); },
       '_');
   return result;
 }

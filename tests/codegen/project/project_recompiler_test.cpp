@@ -185,6 +185,24 @@ out_directory_path = "other"
   CHECK(project.Run().ends_with("0 unchanged, 0 deleted, 0 up to date"));
 }
 
+TEST_CASE("a library without an exception directory, which has resources only, is no obstacle") {
+  const Project project;
+  project.CopyImage("guest_dll/numbers.xex", "Game/pictures.dll");
+  std::string library = ReadAll(project.root() / "Game/pictures.dll");
+  constexpr std::size_t kExceptionDirectory = 144;  // From the PE signature.
+  library.replace(library.find(std::string_view("PE\0\0", 4)) + kExceptionDirectory, 8, 8, '\0');
+  project.Write("Game/pictures.dll", library);
+  project.SetManifest(R"([entrypoint]
+file_path = "Game/Hello.XEX"
+out_directory_path = "out"
+[[modules]]
+guest_path = "pictures.dll"
+file_path = "Game/pictures.dll"
+out_directory_path = "other"
+)");
+  CHECK(project.Run().ends_with("0 unchanged, 0 deleted, 0 up to date"));
+}
+
 TEST_CASE("a project that cannot be recompiled is left alone, with the reason") {
   const std::string entrypoint =
       "[entrypoint]\nfile_path = \"game/hello.xex\"\nout_directory_path = \"out\"\n";

@@ -231,6 +231,8 @@ std::expected<void, Error> RegisterListedFunctions(CodegenContext& context) {
   const u32 directory = view.exception_directory_address;
   const u32 size = view.exception_directory_size;
   if (size == 0) {
+    // A library can have resources only.
+    if (context.is_dll) return {};
     return Fail(Error::kBadImage, "Exception DataDirectory not found (size=0)");
   }
   if (!view.findSectionContaining(directory)) {

@@ -6,6 +6,8 @@
 
 #include <catch2/catch_test_macros.hpp>
 #include <catch2/generators/catch_generators.hpp>
+#include <functional>
+#include <string>
 #include <thread>
 
 #include "captured_log.h"
@@ -345,45 +347,40 @@ TEST_CASE("with too many files open nothing is lost") {
   CHECK(fixture.vfs.ResolvePath("game:\\folder")->children().size() == 1);
 }
 
-TEST_CASE("an enumeration misses nothing while it deletes what it finds") {
+// The names that an enumeration finds while each entry is changed.
+std::string Enumerate(Entry& folder, std::string_view rule, u64* cursor,
+                      const std::function<bool(Entry&)>& change) {
+  WildcardEngine engine;
+  engine.SetRule(rule);
+  std::string names;
+  Entry* entry;
+  while (names.size() < 100 && (entry = folder.IterateChildren(engine, cursor))) {
+    names += entry->name() + " ";
+    CHECK(change(*entry));
+  }
+  return names;
+}
+
+TEST_CASE("an enumeration finds each entry once while it deletes or renames what it finds") {
   Fixture fixture;
   for (const char* name : {"a.sav", "b.txt", "c.sav", "d.sav"}) {
     fixture.vfs.CreatePath(std::string("game:\\") + name, kAttributeNormal);
   }
-  WildcardEngine engine;
-  engine.SetRule("*.SAV");
-  Entry* root = fixture.vfs.ResolvePath("game:");
-  std::string names;
+  Entry& root = *fixture.vfs.ResolvePath("game:");
   u64 cursor = 0;
-  while (Entry* entry = root->IterateChildren(engine, &cursor)) {
-    names += entry->name() + " ";
-    CHECK(entry->Delete());
-  }
-  CHECK(names == "a.sav c.sav d.sav ");
-  const u64 end = cursor;
-  CHECK_FALSE(root->IterateChildren(engine, &cursor));
-  CHECK(cursor == end);
-  CHECK(root->children().size() == 1);
-}
+  CHECK(Enumerate(root, "*", &cursor, [](Entry& entry) {
+          return entry.Rename("game:\\new " + entry.name()) == status::kSuccess;
+        }) == "a.sav b.txt c.sav d.sav ");
+  CHECK(root.children().front()->name() == "new a.sav");
+  CHECK(fixture.vfs.ResolvePath("game:\\NEW B.TXT"));
 
-TEST_CASE("an enumeration finds an entry once although it renames what it finds") {
-  Fixture fixture;
-  for (const char* name : {"a", "b", "c"}) {
-    fixture.vfs.CreatePath(std::string("game:\\") + name, kAttributeNormal);
-  }
-  WildcardEngine engine;
-  engine.SetRule("*");
-  Entry* root = fixture.vfs.ResolvePath("game:");
-  std::string names;
-  u64 cursor = 0;
-  while (Entry* entry = root->IterateChildren(engine, &cursor)) {
-    names += entry->name() + " ";
-    REQUIRE(names.size() < 20);
-    CHECK(entry->Rename("game:\\" + entry->name() + ".old") == status::kSuccess);
-  }
-  CHECK(names == "a b c ");
-  CHECK(root->children().front()->name() == "a.old");
-  CHECK(fixture.vfs.ResolvePath("game:\\B.OLD"));
+  cursor = 0;
+  const auto remove = [](Entry& entry) { return entry.Delete(); };
+  CHECK(Enumerate(root, "*.SAV", &cursor, remove) == "new a.sav new c.sav new d.sav ");
+  const u64 end = cursor;
+  CHECK(Enumerate(root, "*.SAV", &cursor, remove) == "");
+  CHECK(cursor == end);
+  CHECK(root.children().size() == 1);
 }
 
 TEST_CASE("what the null device holds swallows everything") {

@@ -113,7 +113,9 @@ TEST_CASE_METHOD(Fixture, "a jump to a label without code names the function and
   jump(code + 0x110);
   REQUIRE(heap.Protect(kCode, heap.page_size(), 0));
   jump(code + 0x10);
-  REQUIRE(log.Messages().size() == 3);
+  jump(0x84000000);
+  REQUIRE(log.Messages().size() == 4);
+  CHECK(log.Messages()[3].ends_with("add it with 'qelvane init module'"));
   CHECK(
       log.Messages()[0].starts_with("No function is known at 0x82010010, which guest function "
                                     "0x82010000 called"));

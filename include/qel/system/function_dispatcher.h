@@ -71,9 +71,8 @@ class FunctionDispatcher final : public IModuleRegistrar {
   // Names the guest function that the calling thread is in, for messages about what it did wrong.
   static std::string NameRunningFunction();
 
-  // For the message about a jump to a label without code: the labels of the switch, as the
-  // recompiler's configuration takes them. Empty if the running function has no such switch.
-  std::string ListSwitchLabels(u32 label);
+  // For the message about a call of an address without a function: what the user can do.
+  std::string AdviseOnMissingFunction(u32 guest_address);
 
   // Gives the function a guest address of its own in the module that holds `caller_address`, or in
   // the executable for 0. Returns 0 when there is none left. The address lives as long as the
@@ -128,6 +127,9 @@ class FunctionDispatcher final : public IModuleRegistrar {
 
   // These expect mutex_ to be held.
   ModuleTableInfo* FindModuleByAddress(u32 guest_address);
+  // The labels of the running function's switch that leads to this one, as the recompiler's
+  // configuration takes them, or nothing.
+  std::string ListSwitchLabels(u32 label);
   ModuleTableInfo* FindThunkModule(u32 caller_address);
   bool LiesInImage(u32 guest_address) const;
   void ForgetFunction(u32 guest_address);

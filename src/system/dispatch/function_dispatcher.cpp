@@ -323,6 +323,22 @@ std::string FunctionDispatcher::ListSwitchLabels(u32 label) {
   return text;
 }
 
+std::string FunctionDispatcher::AdviseOnMissingFunction(u32 guest_address) {
+  const auto holds_address = [&](const ModuleTableInfo& module) {
+    return guest_address - module.image_base < module.image_size;
+  };
+  {
+    const std::lock_guard lock(mutex_);
+    if (std::ranges::none_of(module_tables_, holds_address)) {
+      return "No recompiled module is there. If the game has loaded a library there, add it with "
+             "'qelvane init module'";
+    }
+  }
+  return "If the game has code there, add it to the recompiler's configuration: to [functions], or "
+         "to [[switch_tables]] if it is a case of a switch" +
+         ListSwitchLabels(guest_address);
+}
+
 void InvalidFunctionTrap(PPCContext& ctx, u8*) {
   QEL_FATAL("Call to invalid or unregistered function at guest address 0x{:08X}",
             ctx.last_indirect_target);
@@ -337,13 +353,9 @@ PPCFunc* ResolveIndirectFunction(u32 guest_address) {
   const thread::HostCodeScope host_code;
   if (PPCFunc* function = dispatcher->GetFunction(guest_address)) return function;
   // The trap comes too late for this: a function that jumps to it has left the host's stack.
-  QEL_LOG_CRITICAL(
-      log::core,
-      "No function is known at 0x{:08X}, which {} called or jumped to. If the game has "
-      "code there, add it to the recompiler's configuration: to [functions], or to "
-      "[[switch_tables]] if it is a case of a switch{}",
-      guest_address, FunctionDispatcher::NameRunningFunction(),
-      dispatcher->ListSwitchLabels(guest_address));
+  QEL_LOG_CRITICAL(log::core, "No function is known at 0x{:08X}, which {} called or jumped to. {}",
+                   guest_address, FunctionDispatcher::NameRunningFunction(),
+                   dispatcher->AdviseOnMissingFunction(guest_address));
   return InvalidFunctionTrap;
 }
 

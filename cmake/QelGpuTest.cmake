@@ -2,7 +2,7 @@
 # module. The first validation error or warning aborts the process.
 
 # For the ENVIRONMENT property of a test that is not a qel_gpu_test program.
-set(gpu_leak_options suppressions=${PROJECT_SOURCE_DIR}/tests/gpu_leaks.supp:print_suppressions=0)
+set(gpu_leak_options suppressions='${PROJECT_SOURCE_DIR}/tests/gpu_leaks.supp':print_suppressions=0)
 set(QEL_GPU_TEST_ENVIRONMENT
   VK_DRIVER_FILES=${QEL_DEPS}/share/lavapipe.json QEL_D3D12_TEST=validate LSAN_OPTIONS=${gpu_leak_options})
 

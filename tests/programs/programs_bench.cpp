@@ -49,7 +49,7 @@ double Nanoseconds(void (*run)()) {
 
 int main() {
   double emulated[std::size(kPrograms)];
-  std::FILE* const emulator = popen("qemu-ppc -cpu 7450 " QEL_EMULATED_PROGRAMS, "r");
+  std::FILE* const emulator = popen("qemu-ppc -cpu 7450 '" QEL_EMULATED_PROGRAMS "'", "r");
   for (double& time : emulated) {
     if (!emulator || std::fscanf(emulator, "%lf", &time) != 1) {
       std::fputs("qemu-ppc gave no times; is qemu-user installed?\n", stderr);

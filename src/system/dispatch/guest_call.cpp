@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "system/dispatch/missed_code.h"
 #include "system/threads/interrupt_scope.h"
 
 // Calls of guest functions by the host.
@@ -83,7 +84,8 @@ PPCFunc* FunctionDispatcher::FindForExecute(u32 guest_address) {
   perf::IncrementCounter(perf::CounterId::kFunctionsDispatched);
   PPCFunc* function = GetFunction(guest_address);
   if (!function) {
-    QEL_LOG_ERROR(log::cpu, "Execute({:08X}): function not in function table", guest_address);
+    QEL_LOG_ERROR(log::cpu, "Execute({:08X}): function not in function table. {}", guest_address,
+                  kMissedCodeAdvice);
   }
   return function;
 }

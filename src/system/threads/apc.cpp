@@ -14,6 +14,7 @@
 #include <array>
 #include <cstddef>
 
+#include "system/dispatch/missed_code.h"
 #include "system/threads/guest_list.h"
 
 namespace qel::system {
@@ -172,7 +173,8 @@ void XThread::Deliver(u32 apc_address) {
                              scratch_address_ + 8, scratch_address_ + 12};
     dispatcher->ExecuteTrap(thread_state_.get(), kernel_routine, arguments, std::size(arguments));
   } else {
-    QEL_LOG_ERROR(log::sys, "DeliverAPCs: kernel_routine {:08X} not found", kernel_routine);
+    QEL_LOG_ERROR(log::sys, "DeliverAPCs: kernel_routine {:08X} not found. {}", kernel_routine,
+                  runtime::kMissedCodeAdvice);
   }
 
   const u32 normal_routine = call[0];
@@ -180,7 +182,8 @@ void XThread::Deliver(u32 apc_address) {
   if (normal_routine && dispatcher->GetFunction(normal_routine)) {
     dispatcher->ExecuteTrap(thread_state_.get(), normal_routine, arguments, std::size(arguments));
   } else if (normal_routine) {
-    QEL_LOG_ERROR(log::sys, "DeliverAPCs: normal_routine {:08X} not found", normal_routine);
+    QEL_LOG_ERROR(log::sys, "DeliverAPCs: normal_routine {:08X} not found. {}", normal_routine,
+                  runtime::kMissedCodeAdvice);
   }
   QEL_LOG_DEBUG(log::sys, "Completed delivery of APC to {:08X} ({:08X}, {:08X}, {:08X})",
                 normal_routine, arguments[0], arguments[1], arguments[2]);
@@ -204,7 +207,8 @@ void XThread::RundownAPCs(bool run_routines) {
         const u64 argument = address;
         dispatcher->Execute(thread_state_.get(), rundown_routine, &argument, 1);
       } else {
-        QEL_LOG_WARN(log::sys, "RundownAPCs: rundown_routine {:08X} not found", rundown_routine);
+        QEL_LOG_WARN(log::sys, "RundownAPCs: rundown_routine {:08X} not found. {}", rundown_routine,
+                     runtime::kMissedCodeAdvice);
       }
     }
   }

@@ -18,6 +18,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "system/dispatch/missed_code.h"
 #include "system/threads/guest_list.h"
 
 namespace qel::system {
@@ -315,7 +316,8 @@ void XThread::Execute() {
   const u32 target = params.xapi_thread_startup ? params.xapi_thread_startup : params.start_address;
   PPCFunc* function = kernel_state()->function_dispatcher()->GetFunction(target);
   if (!function) {
-    QEL_LOG_ERROR(log::sys, "XThread::Execute - No function registered at {:08X}", target);
+    QEL_LOG_ERROR(log::sys, "XThread::Execute - No function registered at {:08X}. {}", target,
+                  runtime::kMissedCodeAdvice);
     SetExitStatus(static_cast<int>(status::kEntryPointNotFound));
     return;
   }

@@ -29,6 +29,8 @@ inline constexpr u32 kPdata = 0x82030000;
 inline BinaryView GuestView(const std::vector<u32>& text, const std::vector<u32>& rdata,
                             const std::vector<u32>& directory) {
   BinaryView view;
+  view.base_address = kText;
+  view.image_size = 0x30000;
   view.sections.push_back(CodeSection(kText, text));
   view.sections.push_back({".rdata", kRdata, GuestBytes(rdata), false});
   view.sections.push_back({".pdata", kPdata, GuestBytes(directory), false});

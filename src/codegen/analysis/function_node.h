@@ -96,7 +96,10 @@ struct FunctionNode {
   // The size that the exception directory or the configuration declares, or 0. The function owns
   // everything up to there, and behind it only its blocks.
   u32 declared_size;
+  // What the analysis calls it: an import has the name of the runtime's function, and a routine of
+  // the compiler its own.
   std::string name;
+  std::string given_name;  // The configuration's name, which generated code uses instead; or empty.
   FunctionAuthority authority;
   FunctionState state = FunctionState::kRegistered;
   bool has_exception_handler = false;

@@ -364,8 +364,7 @@ void BuilderContext::emit_function_call(u32 target) {
 void BuilderContext::emit_call(std::string_view indent, const FunctionNode& callee) {
   const RecompilerConfig& config = *environment.config;
   // The compiler's routines that save and restore preserved registers have nothing to do on locals.
-  if (keeps_local(config.non_volatile_as_local) &&
-      (callee.name.starts_with("__rest") || callee.name.starts_with("__save"))) {
+  if (callee.authority == FunctionAuthority::helper && keeps_local(config.non_volatile_as_local)) {
     MarkSaved(callee.name, saved);
     return;
   }

@@ -374,6 +374,7 @@ class FunctionEmitter {
 
 std::string FunctionNode::generatedName(u32 entry_point) const {
   if (address == entry_point) return "xstart";
+  if (!given_name.empty()) return given_name;
   return name.empty() ? fmt::format("sub_{:08X}", address) : name;
 }
 

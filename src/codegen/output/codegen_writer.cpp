@@ -64,7 +64,23 @@ std::string EmitMissingImport(const FunctionNode& function, const CodegenContext
       "\tqel::thread::HostCodeScope host_code;\n"
       "\tQEL_LOG_WARN(qel::log::krnl, \"{{}} STUB\", \"{}\");\n"
       "}}\n\n",
-      function.name, import == imports.end() ? function.name : EscapeForCpp(import->name));
+      function.generatedName(context.binary_view->entry_point),
+      import == imports.end() ? function.name : EscapeForCpp(import->name));
+}
+
+bool IsProvided(const FunctionNode& function) {
+  return function.authority == FunctionAuthority::import &&
+         ppc::FindPPCFuncByName(function.name.c_str());
+}
+
+// Gives one of the runtime's functions the name that the configuration has for it, under which the
+// project can replace it like a function of the game.
+std::string EmitNamedImport(const FunctionNode& function) {
+  // With the prefix, the name may already be that of the runtime's function.
+  const bool has_original = function.name == "__imp__" + function.given_name;
+  return fmt::format("{}({}) {{\n\t{}(ctx, base);\n}}\n\n",
+                     has_original ? "FORWARD_QEL_FUNC" : "DEFINE_QEL_FUNC", function.given_name,
+                     function.name);
 }
 
 // The functions that the module's own code defines, in order of address.
@@ -72,9 +88,8 @@ std::vector<const FunctionNode*> SelectFunctions(const CodegenContext& context,
                                                  const std::unordered_set<u32>& replaced) {
   std::vector<const FunctionNode*> functions;
   for (const FunctionNode& function : context.graph.functions()) {
-    const bool is_provided = function.authority == FunctionAuthority::import &&
-                             ppc::FindPPCFuncByName(function.name.c_str());
-    if (!is_provided && !replaced.contains(function.address)) functions.push_back(&function);
+    const bool is_defined = !IsProvided(function) || !function.given_name.empty();
+    if (is_defined && !replaced.contains(function.address)) functions.push_back(&function);
   }
   return functions;
 }
@@ -130,9 +145,14 @@ std::vector<EmittedFunction> EmitFunctions(const std::vector<const FunctionNode*
                                          .entry_point = context.binary_view->entry_point,
                                          .export_resolver = context.export_resolver,
                                          .referenced_names = &emitted[i].referenced_names};
-    emitted[i].text = function.authority == FunctionAuthority::import
-                          ? EmitMissingImport(function, context)
-                          : function.emitCpp(environment);
+    if (IsProvided(function)) {
+      emitted[i].text = EmitNamedImport(function);
+      emitted[i].referenced_names.insert(function.name);
+    } else if (function.authority == FunctionAuthority::import) {
+      emitted[i].text = EmitMissingImport(function, context);
+    } else {
+      emitted[i].text = function.emitCpp(environment);
+    }
   });
   return emitted;
 }

@@ -103,6 +103,11 @@ TEST_CASE("An analysis finds a program's functions and where they end") {
        .listed = {{0, 1}},
        .functions = "config 0-C, discovered C-10",
        .configured = {{kText, {.size = 12}}}},
+      {.name = "a configured function in another module is left out",
+       .text = {kBlr},
+       .listed = {{0, 1}},
+       .functions = "pdata 0-4",
+       .configured = {{0x84010000, {.name = "Elsewhere"}}, {kText - 4, {}}}},
       {.name = "a zero word ends a function",
        .text = {kNop, 0, kBlr, kBlr},
        .listed = {{12, 1}},
@@ -658,9 +663,15 @@ TEST_CASE("A function that restores all registers by itself is not the routine t
   const u32 routine = kText + 4 * static_cast<u32>(text.size());
   restore();
   text.insert(text.end(), {0x8181FFF8, 0x7D8803A6, kBlr});
-  CodegenContext context = Load({.name = "", .text = text, .listed = {{0, 21}}, .functions = ""});
+  CodegenContext context = Load({.name = "",
+                                 .text = text,
+                                 .listed = {{0, 21}},
+                                 .functions = "",
+                                 .configured = {{routine + 4, {.name = "RestoreFrom15"}}}});
   REQUIRE(Analyze(context));
   CHECK(context.image.save_restore_helpers.restgprlr_14 == routine);
+  // Its callers must still know it.
+  CHECK(context.graph.getFunction(routine + 4)->authority == FunctionAuthority::helper);
 }
 
 TEST_CASE("A piece that begins in the middle of a function has all cases of its switch") {

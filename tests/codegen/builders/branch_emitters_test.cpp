@@ -186,17 +186,17 @@ TEST_CASE("a callee that shares registers is lent those in locals") {
   emission.function.share_registers = true;
   CHECK(emission.Emit(Bl(kOther), kAt) == "\tsub_82020000(ctx, base);\n");
 
-  // Saving registers has no sense when they are locals.
+  // Saving registers has no sense when they are locals. A function of the game may have such a
+  // name.
   emission.other.setName("__savegprlr_14");
+  emission.function.share_registers = emission.other.share_registers = false;
   CHECK(emission.Emit(Bl(kOther), kAt) == "\t__savegprlr_14(ctx, base);\n");
-  emission.function.share_registers = false;
+  emission.other.authority = FunctionAuthority::helper;
   CHECK(emission.Emit(Bl(kOther), kAt).empty());
   emission.config.non_volatile_as_local = false;
 
   // Otherwise they store where r12 says.
   emission.config.non_argument_as_local = true;
-  emission.other.share_registers = false;
-  emission.other.authority = FunctionAuthority::helper;
   CHECK(emission.Emit(Bl(kOther), kAt) == "\tctx.r12 = r12;\n\t__savegprlr_14(ctx, base);\n");
   emission.function.authority = FunctionAuthority::helper;
   CHECK(emission.builder.gpr(12) == "ctx.r12");

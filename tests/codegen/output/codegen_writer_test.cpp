@@ -1,5 +1,7 @@
 #include "codegen/output/codegen_writer.h"
 
+#include <fmt/format.h>
+
 #include <catch2/catch_test_macros.hpp>
 #include <string>
 
@@ -30,7 +32,7 @@ struct Module {
   u32 AddFunction(std::string name, FunctionAuthority authority = config) {
     const u32 address = kCode + count++ * 0x10;
     FunctionNode& function = *context.graph.addFunction(address, 0x10, authority);
-    function.setName(std::move(name));
+    if (authority == config) context.config.functions[address].name = std::move(name);
     function.discover({{address, 0x10}}, {}, {});
     return address;
   }
@@ -51,9 +53,13 @@ TEST_CASE("names that C++ has no room for give way") {
     const char* name;
     const char* written;
   } functions[] = {
-      {"guest_only", "guest_only"},     {"memcpy", "sub_82010010"},     {"sin", "sub_82010020"},
-      {"main", "sub_82010030"},         {"guest_only", "sub_82010040"}, {"a::b", "sub_82010050"},
-      {"sub_82010060", "sub_82010060"}, {"delete", "sub_82010070"},     {"base", "sub_82010080"},
+      {"guest_only", "guest_only"},     {"memcpy", "sub_82010010"},
+      {"sin", "sub_82010020"},          {"main", "sub_82010030"},
+      {"guest_only", "sub_82010040"},   {"a::b", "sub_82010050"},
+      {"sub_82010060", "sub_82010060"}, {"delete", "sub_82010070"},
+      {"base", "sub_82010080"},         {"htole32", "sub_82010090"},
+      {"atexit", "sub_820100A0"},       {"_init", "sub_820100B0"},
+      {"r31", "sub_820100C0"},          {"f", "f"},
   };
   for (const auto& [name, written] : functions) module.AddFunction(name);
   module.context.config.qelcrt["memset"] = module.AddFunction("memset");
@@ -64,9 +70,9 @@ TEST_CASE("names that C++ has no room for give way") {
     CHECK(module.Has("game_recomp.0.cpp", std::string("DEFINE_QEL_FUNC(") + written + ")"));
     CHECK(module.Has("game_funcs.h", std::string("DECLARE_QEL_FUNC(") + written + ")"));
   }
-  CHECK(module.Has("game_init.cpp", "{ 0x82010090, qelcrt_memset }"));
+  CHECK(module.Has("game_init.cpp", "{ 0x820100E0, qelcrt_memset }"));
   CHECK_FALSE(module.Has("game_recomp.0.cpp", "memset"));
-  CHECK(log.Messages().size() == 7);
+  CHECK(log.Messages().size() == 11);
 }
 
 TEST_CASE("imports that the runtime lacks get a body that names them") {
@@ -77,6 +83,35 @@ TEST_CASE("imports that the runtime lacks get a body that names them") {
   REQUIRE(CodegenWriter(module.context).write(false));
   CHECK(module.Has("game_recomp.0.cpp", "\"{} STUB\", \"\\\"x\\\".exe@4000\""));
   CHECK_FALSE(module.Has("game_recomp.0.cpp", "OutputDebugStringA"));
+}
+
+TEST_CASE("an import can have a name, which calls the runtime's function until it is replaced") {
+  const struct {
+    const char* import;
+    const char* name;
+    const char* definition;  // Of the function with that name; empty if the runtime has it.
+    const char* target;
+  } cases[] = {
+      {"__imp__NtClose", "NtClose", "FORWARD_QEL_FUNC(NtClose) {\n\t__imp__NtClose(", "NtClose"},
+      {"__imp__NtClose", "Shut", "DEFINE_QEL_FUNC(Shut) {\n\t__imp__NtClose(", "Shut"},
+      {"__imp__NtClose", "__imp__NtClose", "", "__imp__NtClose"},
+      {"__imp__NtClose", "xam.xex_ord_1", "", "__imp__NtClose"},
+      {"__imp__NtLacking", "NtLacking", "DEFINE_QEL_FUNC(NtLacking) {\n\tstatic", "NtLacking"},
+      {"sub_82010000", "xam_1", "DEFINE_QEL_FUNC(xam_1) {\n\tstatic", "xam_1"},
+  };
+  for (const auto& [import, name, definition, target] : cases) {
+    INFO(import << " " << name);
+    Module module;
+    module.context.graph.addImportFunction(kCode, import);
+    module.context.config.functions[kCode].name = name;
+    module.count = 1;
+    // A function that wraps an import often has its name, and would call itself.
+    module.AddFunction(std::string(import).substr(7));
+    REQUIRE(CodegenWriter(module.context).write(false));
+    CHECK(module.Has("game_init.cpp", fmt::format("{{ 0x82010000, {} }}", target)));
+    CHECK(module.Has("game_recomp.0.cpp", definition));
+    CHECK(module.Has("game_recomp.0.cpp", "DEFINE_QEL_FUNC(sub_82010010)"));
+  }
 }
 
 TEST_CASE("a replacement or a hook that cannot do its work is reported") {

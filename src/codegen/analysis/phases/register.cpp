@@ -150,11 +150,15 @@ void RegisterImports(CodegenContext& context) {
 }
 
 void RegisterConfiguredFunctions(CodegenContext& context) {
+  const BinaryView& view = *context.binary_view;
   for (const auto& [address, function] : context.config.functions) {
+    // Some addresses belong to another module.
+    if (address - view.base_address >= view.image_size) continue;
+    // Callers treat the compiler's routines in a way of their own.
+    const FunctionNode* known = context.graph.getFunction(address);
+    if (known && known->authority == FunctionAuthority::helper) continue;
     const u32 size = function.sizeAt(address);
     FunctionNode* node = context.graph.addFunction(address, size, FunctionAuthority::config);
-    // Without a new name an import keeps the name that the runtime defines.
-    if (!function.name.empty()) node->setName(function.name);
     if (function.share_registers || function.parent != 0) node->share_registers = true;
     if (function.parent != 0) context.graph.registerChunk(address, size);
   }

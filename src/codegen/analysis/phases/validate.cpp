@@ -23,11 +23,8 @@ void CheckConfiguredFunctions(const CodegenContext& context) {
       QEL_LOG_WARN(log::codegen, "[functions] 0x{:08X} is not a function entry point", address);
       continue;
     }
-    if (node->authority != FunctionAuthority::config) {
-      QEL_LOG_WARN(log::codegen, "[functions] 0x{:08X} outranked by {}", address,
-                   FunctionAuthorityName(node->authority));
-      continue;
-    }
+    // The sizes of imports and of the compiler's routines are known.
+    if (node->authority != FunctionAuthority::config) continue;
     const u32 size = function.sizeAt(address);
     for (auto inner = std::ranges::upper_bound(nodes, address, {}, &FunctionNode::address);
          inner != nodes.end() && (*inner)->address - address < size; ++inner) {

@@ -21,6 +21,11 @@ class LayerSwitches {
   }
   ~LayerSwitches() { (void)platform::env::set(kVariable, before_); }
 
+  // Also true if whoever started the test program has set it.
+  static bool IsSet(const std::string& name) {
+    return platform::env::get(kVariable).value_or("").contains(name);
+  }
+
  private:
   static constexpr const char* kVariable = "QEL_D3D12_TEST";
   const std::string before_ = platform::env::get(kVariable).value_or("");

@@ -16,7 +16,7 @@ struct TestSwitches {
   bool validate_sync = false;  // With `validate`: checks barriers too. Slow with large heaps.
   bool unfit_adapter = false;  // Adapter 0 cannot create a device.
   bool deny_unaligned_blocks =
-      false;  // Block-compressed textures must be whole blocks wide and high.
+      false;                       // Block-compressed textures must be whole blocks wide and high.
   bool no_sparse_buffers = false;  // As with a driver that has none.
 
   std::optional<u64> video_memory;  // "video_memory=N": allocations fail beyond N MiB.

@@ -20,6 +20,7 @@ ComPtr<ID3D12Heap> CreateTileHeap(ID3D12Device* device, u64 size) {
 }
 
 TEST_CASE_METHOD(LayerCompute, "buffers to which the same heap is mapped share its memory") {
+  if (LayerSwitches::IsSet("no_sparse_buffers")) SKIP("Without sparse buffers, none is shared");
   const ComPtr<ID3D12Heap> heap = CreateTileHeap(device(), kHeapSize);
   ID3D12Pageable* const pageable = heap.Get();
   REQUIRE(device()->MakeResident(1, &pageable) == S_OK);
@@ -51,6 +52,7 @@ TEST_CASE_METHOD(LayerCompute, "buffers to which the same heap is mapped share i
 }
 
 TEST_CASE("a heap that finds no memory can be tried again") {
+  if (LayerSwitches::IsSet("no_sparse_buffers")) SKIP("Without sparse buffers, a heap needs none");
   const LayerSwitches switches("video_memory=64");
   const GpuDevice gpu;
   const CapturedLog log;

@@ -188,9 +188,8 @@ TEST_CASE("Debug markers are recorded and replayed between other commands") {
 }
 
 TEST_CASE("The title names the render target path and the scale that could be granted") {
-  const auto [switches, granted] =
-      GENERATE(table<std::string, std::string>({{"", "7x1"}, {"no_sparse_buffers", "4x1"}}));
-  const test::LayerSwitches layer_switches(switches);
+  const test::LayerSwitches switches(GENERATE("", "no_sparse_buffers"));
+  const std::string granted = test::LayerSwitches::IsSet("no_sparse_buffers") ? "4x1" : "7x1";
   LinkedGpu gpu({{"render_target_path_d3d12", "rov"}, {"draw_resolution_scale_x", "8"}});
   CHECK(gpu.Call([](D3D12CommandProcessor& processor) { return processor.GetWindowTitleText(); }) ==
         "Direct3D 12 - ROV " + granted);

@@ -19,14 +19,14 @@ test::Death CreateInChild(const char* variable, const char* value) {
 
 TEST_CASE("the provider logs its adapter and features") {
   CHECK(D3D12Provider::IsD3D12APIAvailable());
-  const test::LayerSwitches switches("deny_unaligned_blocks");
+  const test::LayerSwitches switches("deny_unaligned_blocks,no_sparse_buffers");
   const test::CapturedLog log;
   test::GpuDevice gpu;
   const std::vector<std::string> messages = log.Messages();
   REQUIRE(messages.size() >= 2);
   CHECK(messages.front().starts_with("DXGI adapter: llvmpipe"));
   CHECK(messages.back() ==
-        "Direct3D 12 device and OS features:\n* Max GPU virtual address bits per resource: 40\n"
+        "Direct3D 12 device and OS features:\n* Max GPU virtual address bits per resource: 31\n"
         "* Non-zeroed heap creation: yes\n* Pixel-shader-specified stencil reference: yes\n"
         "* Programmable sample positions: tier 0\n* Rasterizer-ordered views: yes\n* Resource "
         "binding: tier 3\n"

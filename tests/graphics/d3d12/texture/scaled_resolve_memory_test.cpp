@@ -94,6 +94,8 @@ TEST_CASE("textures all over memory are drawn with all their pixels at each scal
       }));
   CAPTURE(scale_x, scale_y);
   const test::LayerSwitches layer_switches(switches);
+  if (scale_x * scale_y > 4 && test::LayerSwitches::IsSet("no_sparse_buffers"))
+    SKIP("This scale needs sparse buffers");
   const std::vector<u32> addresses = ChooseAddresses(scale_x * scale_y);
   const Image image = DrawContactSheet(addresses, path, scale_x, scale_y);
   REQUIRE(image.width == kSheetSize * scale_x);
@@ -113,6 +115,7 @@ TEST_CASE("textures all over memory are drawn with all their pixels at each scal
 }
 
 TEST_CASE("a resolve that finds no video memory is reported once and succeeds later") {
+  if (test::LayerSwitches::IsSet("no_sparse_buffers")) SKIP("All memory is taken at once");
   const test::LayerSwitches switches("video_memory=900");
   gpureplay::Replay replay({.variables = {{"resolution_scale", "3"}}});
   const std::string sample = R"(

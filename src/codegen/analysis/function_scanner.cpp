@@ -450,37 +450,37 @@ class TablePattern {
     }
     const bool is_set_again = code_.IsSetSince(number, reader.address, bctr_address_);
     length_ = BoundsSearch(code_, number).Run(is_set_again ? reader.address : bctr_address_);
-    if (length_.expected == 0) {
-      if (const auto length = LengthByNumbers(number, reader.address)) length_ = *length;
-    }
+    if (length_.expected == 0) ReadCaseNumbers(number, reader.address);
     if (length_.expected == 0) {
       QEL_LOG_TRACE(log::codegen, "scanForBounds: no bounds found for bctr=0x{:08X}",
                     bctr_address_);
     }
   }
 
-  // The case number that the register holds at the address may come out of a table of bytes. The
-  // greatest of them is that of the last case.
-  std::optional<TableLength> LengthByNumbers(u32 number, u32 address) const {
+  // The case number that the register holds at the address may come out of a table of bytes, which
+  // the compiler places near this one. The greatest of them is that of a case, but not always of
+  // the last: the number can come from elsewhere on another path.
+  void ReadCaseNumbers(u32 number, u32 address) {
     const auto load = code_.FindSetter(number, address);
-    if (!load || load->id != kLbzx) return std::nullopt;
+    if (!load || load->id != kLbzx) return;
     for (const auto& [table, index] :
          {std::pair(Ra(*load), Rb(*load)), std::pair(Rb(*load), Ra(*load))}) {
       const std::optional<u32> numbers = code_.FindConstant(table, load->address);
-      if (!numbers) continue;
+      // Bytes in another section can be variables, whose values will change.
+      if (!numbers || !view_.findSectionContaining(table_)->contains(*numbers)) continue;
+      // They may follow the addresses, perhaps with other tables in between.
+      const u32 room = *numbers > table_ && entry_size_ == 4 ? (*numbers - table_) / 4 : 0;
+      if (room != 0) length_.limit = std::min(length_.limit, room);
       const TableLength length = BoundsSearch(code_, index).Run(load->address);
-      if (length.expected == 0) {
-        // The bytes follow the addresses, perhaps with other tables in between.
-        if (*numbers <= table_) return std::nullopt;
-        const u32 count = std::min((*numbers - table_) / entry_size_, 256u);
-        return TableLength{.expected = count, .limit = count};
+      const u8* const bytes =
+          length.expected == length.limit ? view_.readBytes(*numbers, length.expected) : nullptr;
+      if (bytes) {
+        length_.expected = *std::max_element(bytes, bytes + length.expected) + 1u;
+      } else if (room <= 256) {
+        length_.expected = room;
       }
-      const u8* const bytes = view_.readBytes(*numbers, length.expected);
-      if (!bytes) continue;
-      const u32 count = *std::max_element(bytes, bytes + length.expected) + 1u;
-      return TableLength{.expected = count, .limit = count, .is_exact = length.is_exact};
+      return;
     }
-    return std::nullopt;
   }
 
   const BinaryView& view_;

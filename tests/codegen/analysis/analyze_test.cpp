@@ -698,12 +698,44 @@ TEST_CASE("A piece that begins in the middle of a function has all cases of its 
           },
       .listed = {{0, 13}, {0x3C, 1}},
       .functions = "",
-      .rdata = {kText + 8, kText + 0x10, kText + 0x2C, kText + 0x3C},
+      .rdata = {kText + 8, kText + 0x10, kText + 0x2C},
   });
   REQUIRE(Analyze(context));
   const std::vector<JumpTable>& tables = context.graph.getFunction(kText + 0x18)->jump_tables;
   REQUIRE(tables.size() == 1);
   CHECK(tables[0].targets == std::vector<u32>{kText + 8, kText + 0x10, kText + 0x2C});
+}
+
+TEST_CASE(
+    "A piece of a function that ends with a jump to another one has all cases of its switch") {
+  CodegenContext context = Load({
+      .name = "",
+      .text =
+          {
+              JumpIfEqual(13),
+              kLi,
+              kLi,  // The piece: what was moved behind the other function jumps back here.
+              Jump(1),
+              0x3D808202,  // lis r12,-32254
+              0x5460103A,  // slwi r0,r3,2
+              0x7C0C002E,  // lwzx r0,r12,r0
+              0x7C0903A6,  // mtctr r0
+              kBctr,
+              kLi,
+              kBlr,
+              kLi,
+              kBlr,
+              kLi,
+              Jump(-12),
+              kBlr,
+          },
+      .listed = {{0, 4}, {0x3C, 1}},
+      .functions = "",
+      .rdata = {kText + 0x24, kText + 0x2C},
+  });
+  REQUIRE(Analyze(context));
+  REQUIRE(context.graph.getFunction(kText + 8)->hasBlockAt(kText + 0x20));
+  CHECK(context.graph.getFunction(kText + 8)->hasBlockAt(kText + 0x2C));
 }
 
 TEST_CASE("A switch whose table is in the code has cases elsewhere") {

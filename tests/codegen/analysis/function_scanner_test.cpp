@@ -140,7 +140,7 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
        {0x82010100, 0x82010200, 0x82018000},
        {0x82010100, 0x82010200},
        {kCode, 0x82018000}},
-      {"the greatest number in the other table is that of the last case, and one case is outside",
+      {"the greatest number in the other table is that of a case, and an earlier one is outside",
        {
            0x2B030004,  // cmplwi cr6,r3,4
            0x41990100,  // bgt cr6,256
@@ -152,7 +152,7 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
            0x7C0C002E,  // lwzx r0,r12,r0
            0x7C0903A6,  // mtctr r0
        },
-       {0x82010100, 0x82018004, 0x82010200, 0x82010300, 0x01000200, 0x02030000},
+       {0x82010100, 0x82018004, 0x82010200, 0x82018008, 0x01000200, 0x02030000},
        {0x82010100, 0x82018004, 0x82010200},
        {kCode, 0x82018000}},
       {"the other table has greater numbers, which are the default case",
@@ -183,6 +183,64 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
        {0x82010100, 0x82018004, 0x82010200, 0x00010200},
        {0x82010100, 0x82018004, 0x82010200},
        {kCode, 0x82018000}},
+      {"on another path the number comes from elsewhere, and is greater than those in the table",
+       {
+           0x39400002,  // li r10,2
+           0x2B030003,  // cmplwi cr6,r3,3
+           0x41990010,  // bgt cr6,16
+           0x3D608202,  // lis r11,-32254
+           0x396B000C,  // addi r11,r11,12
+           0x7D4B18AE,  // lbzx r10,r11,r3
+           0x3D808202,  // lis r12,-32254
+           0x5540103A,  // slwi r0,r10,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82010300, 0x01000001},
+       {0x82010100, 0x82010200, 0x82010300}},
+      {"the comparison before the other table is of something else",
+       {
+           0x2B040001,  // cmplwi cr6,r4,1
+           0x41990100,  // bgt cr6,256
+           0x3D608202,  // lis r11,-32254
+           0x396B000C,  // addi r11,r11,12
+           0x7D4B18AE,  // lbzx r10,r11,r3
+           0x3D808202,  // lis r12,-32254
+           0x5540103A,  // slwi r0,r10,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82010300, 0x00000102},
+       {0x82010100, 0x82010200, 0x82010300}},
+      {"the numbers are in another section, where they can change",
+       {
+           0x2B030003,  // cmplwi cr6,r3,3
+           0x41990100,  // bgt cr6,256
+           0x3D608201,  // lis r11,-32255
+           0x7D4B18AE,  // lbzx r10,r11,r3
+           0x3D808202,  // lis r12,-32254
+           0x5540103A,  // slwi r0,r10,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82018004, 0x82010300},
+       {0x82010100, 0x82010200},
+       {kCode, 0x82018000}},
+      {"offsets, which what follows them resembles up to the other table",
+       {
+           0x3D608202,  // lis r11,-32254
+           0x396B0008,  // addi r11,r11,8
+           0x7D4B18AE,  // lbzx r10,r11,r3
+           0x3D808202,  // lis r12,-32254
+           0x7C0C50AE,  // lbzx r0,r12,r10
+           0x5400103A,  // slwi r0,r0,2
+           0x3D808201,  // lis r12,-32255
+           0x7D8C0214,  // add r12,r12,r0
+           0x7D8903A6,  // mtctr r12
+       },
+       {0x4080FF40, 0x80FF4080, 0x00010001},
+       {0x82010100, 0x82010200},
+       {kCode, 0x82010300}},
       {"the index seems to be the address of something else",
        {
            0x3CC08202,  // lis r6,-32254

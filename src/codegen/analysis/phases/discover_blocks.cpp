@@ -21,13 +21,13 @@ constexpr u32 kLastWord = 0xFFFFFFFC;
 // falls through, or at the start of a block that was read before.
 class FunctionWalk {
  public:
-  FunctionWalk(const DecodedImage& image, u32 entry, CodeRegion whole, CodeRegion region,
+  FunctionWalk(const DecodedImage& image, u32 entry, u32 whole_start, CodeRegion region,
                const std::unordered_set<u32>& known_entries, u32 size,
                const std::unordered_map<u32, JumpTable>& manual_tables,
                const std::unordered_map<u32, u32>& known_data)
       : image_(image),
         entry_(entry),
-        whole_(whole),
+        whole_start_(whole_start),
         region_(region),
         known_entries_(known_entries),
         manual_tables_(manual_tables),
@@ -136,11 +136,9 @@ class FunctionWalk {
     const auto manual = manual_tables_.find(bctr_address);
     const bool is_manual = manual != manual_tables_.end();
     std::optional<JumpTable> table =
-        is_manual
-            ? manual->second
-            : FunctionScanner(image_.view())
-                  .detect_jump_table(bctr_address,
-                                     {whole_.start, std::min(whole_.end, EndAfter(bctr_address))});
+        is_manual ? manual->second
+                  : FunctionScanner(image_.view())
+                        .detect_jump_table(bctr_address, {whole_start_, EndAfter(bctr_address)});
     if (!table) return;
     if (is_manual) {
       QEL_LOG_TRACE(log::codegen,
@@ -199,7 +197,7 @@ class FunctionWalk {
 
   const DecodedImage& image_;
   const u32 entry_;
-  const CodeRegion whole_;
+  const u32 whole_start_;
   const CodeRegion region_;
   const std::unordered_set<u32>& known_entries_;
   const std::unordered_map<u32, JumpTable>& manual_tables_;
@@ -215,11 +213,12 @@ class FunctionWalk {
 
 }  // namespace
 
-DiscoveredBlocks discoverBlocks(const DecodedImage& image, u32 entry, CodeRegion whole,
+DiscoveredBlocks discoverBlocks(const DecodedImage& image, u32 entry, u32 whole_start,
                                 CodeRegion region, const std::unordered_set<u32>& known_entries,
                                 u32 size, const std::unordered_map<u32, JumpTable>& manual_tables,
                                 const std::unordered_map<u32, u32>& known_data) {
-  return FunctionWalk(image, entry, whole, region, known_entries, size, manual_tables, known_data)
+  return FunctionWalk(image, entry, whole_start, region, known_entries, size, manual_tables,
+                      known_data)
       .Run();
 }
 

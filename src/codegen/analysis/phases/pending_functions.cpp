@@ -32,7 +32,7 @@ class FunctionDiscovery {
     }
     const u32 size = DeclaredSize(address);
     DiscoveredBlocks found = discoverBlocks(
-        *context_.instruction_table, address, FindWhole(address), *region, known_entries, size,
+        *context_.instruction_table, address, FindWholeStart(address), *region, known_entries, size,
         context_.config.switch_tables, context_.image.known_data);
     if (found.blocks.empty()) {
       QEL_LOG_WARN(log::codegen, "Analyze: no blocks found for function 0x{:08X}", address);
@@ -59,15 +59,12 @@ class FunctionDiscovery {
     return address < region.end ? &region : nullptr;
   }
 
-  // The function that a switch at the address belongs to. Only a piece is searched for it, because
-  // there can be very many functions before the address.
-  CodeRegion FindWhole(u32 address) const {
-    constexpr u32 kUnknownEnd = 0xFFFFFFFF;
+  // The entry of the function that a switch at the address belongs to. Only a piece is searched for
+  // it, because there can be very many functions before the address.
+  u32 FindWholeStart(u32 address) const {
     const bool is_piece = graph_.getFunction(address)->share_registers;
     const FunctionNode* around = is_piece ? graph_.findAround(address) : nullptr;
-    if (!around) return {address, kUnknownEnd};
-    return {around->address,
-            around->declared_size != 0 ? around->address + around->size : kUnknownEnd};
+    return around ? around->address : address;
   }
 
   // The size from the configuration or the exception directory; 0 without either.

@@ -2,7 +2,10 @@
 
 static int calls;
 
+void hop(int count);
+
 int triple(int value) {
+  hop(10000000);
   calls++;
   return 3 * value + calls;
 }

@@ -1,16 +1,19 @@
 #!/usr/bin/env bash
 # sdk_test.sh built|installed BUILD_FOLDER COMPILER: builds a game with a library of its own against the SDK, from a
-# folder outside the source tree and without generated code at first, and runs it from yet another one.
+# folder outside the source tree and without generated code at first, and runs it from yet another one. Against the
+# installed SDK, it is a debug build.
 set -euo pipefail
 sdk=$1 build=$2 compiler=$3
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
 qelvane=$build/bin/qelvane
 package=-Dqelvane_DIR=$build
+type=Release
 if [ "$sdk" = installed ]; then
   cmake --install "$build" --prefix "$work/sdk" >/dev/null
   qelvane=$work/sdk/bin/qelvane
   package=-DCMAKE_PREFIX_PATH=$work/sdk
+  type=Debug
 fi
 
 mkdir -p "$work/my games/Guest's" "$work/moved"
@@ -20,7 +23,7 @@ cd "$work/my games"
 
 cd project
 sed -i 's/^qelvane_setup_target(MyGame/& GPU_PLUGINS xenos/' CMakeLists.txt
-cmake -S . -B build -G Ninja -DCMAKE_CXX_COMPILER="$compiler" -DCMAKE_BUILD_TYPE=Release "$package"
+cmake -S . -B build -G Ninja -DCMAKE_CXX_COMPILER="$compiler" -DCMAKE_BUILD_TYPE=$type "$package"
 cmake --build build --target MyGame_codegen
 
 # The function that loads the library is replaced by the game's own, which calls it.

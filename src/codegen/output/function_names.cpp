@@ -119,17 +119,17 @@ std::unordered_set<u32> SettleFunctionNames(CodegenContext& context) {
         replaced.contains(address)) {
       continue;
     }
-    if (taken.Accepts(configured.name, *function)) {
-      taken.Add(configured.name);
-      taken.Add(kOriginal + configured.name);
-      function->given_name = configured.name;
-    } else {
+    if (!taken.Accepts(configured.name, *function)) {
       QEL_LOG_WARN(
           log::codegen,
           "Function 0x{:08X} is written as {}: its configured name '{}' is taken or no name "
           "in C++",
           address, function->name, configured.name);
+      continue;
     }
+    taken.Add(configured.name);
+    taken.Add(kOriginal + configured.name);
+    function->given_name = configured.name;
   }
   return replaced;
 }

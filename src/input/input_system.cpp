@@ -20,6 +20,11 @@ void ApplyDeadzone(double fraction, endian_store<i16>& x, endian_store<i16>& y) 
   if (fraction < 1 && std::hypot(x.get(), y.get()) < INT16_MAX * fraction) x = y = 0;
 }
 
+void ApplyDeadzones(X_INPUT_GAMEPAD& pad) {
+  ApplyDeadzone(FLAGS_left_stick_deadzone_percentage_storage_(), pad.thumb_lx, pad.thumb_ly);
+  ApplyDeadzone(FLAGS_right_stick_deadzone_percentage_storage_(), pad.thumb_rx, pad.thumb_ry);
+}
+
 void AnnounceConnectionChange(u32 user, bool connected) {
   if (connected) {
     QEL_LOG_INFO(log::core, "New controller connected to slot {}.", user);
@@ -75,18 +80,27 @@ X_RESULT InputSystem::GetState(u32 user, X_INPUT_STATE* state) {
 }
 
 X_RESULT InputSystem::GetStateForUI(u32 user, X_INPUT_STATE* state) {
+  return QueryState(user, HeldButtons::kShow, state);
+}
+
+std::vector<GamepadHistory> InputSystem::TakeGamepadHistories(u32 user) {
   const std::unique_lock lock = RefreshAndLock();
-  if (!assignment_) return error::kDeviceNotConnected;
-  const std::optional<X_INPUT_STATE> merged = MergeUserState(user, Devices::kGamepads);
-  if (!merged) return error::kDeviceNotConnected;
-  if (state) *state = *merged;
-  return error::kSuccess;
+  std::vector<GamepadHistory> histories;
+  if (!assignment_) return histories;
+  for (const Device* device : DevicesForUser(user)) {
+    if (device->info.shared) continue;
+    GamepadHistory history{device->info.id, {}};
+    device->driver->TakeRecentStates(device->info.id, history.states);
+    std::ranges::for_each(history.states, ApplyDeadzones);
+    if (!history.states.empty()) histories.push_back(std::move(history));
+  }
+  return histories;
 }
 
 X_RESULT InputSystem::QueryState(u32 user, HeldButtons held_buttons, X_INPUT_STATE* state) {
   std::unique_lock lock = RefreshAndLock();
   if (!assignment_) return error::kDeviceNotConnected;
-  std::optional<X_INPUT_STATE> merged = MergeUserState(user, Devices::kAll);
+  std::optional<X_INPUT_STATE> merged = MergeUserState(user);
   const bool connection_changed = UpdateConnectedUser(user, merged.has_value());
   if (merged && user < kUserCount) {
     u16& hidden = users_[user].hidden_buttons;
@@ -227,7 +241,7 @@ std::unique_lock<std::mutex> InputSystem::RefreshAndLock() {
   if (!std::exchange(assignment_changed_, false)) return lock;
   std::vector<std::pair<u32, bool>> changes;
   for (u32 user = 0; user < kUserCount; ++user) {
-    const bool connected = MergeUserState(user, Devices::kAll).has_value();
+    const bool connected = MergeUserState(user).has_value();
     if (UpdateConnectedUser(user, connected)) changes.emplace_back(user, connected);
   }
   lock.unlock();
@@ -306,10 +320,9 @@ const InputSystem::Device* InputSystem::ChooseDeviceForUser(u32 user) {
   return devices.empty() ? nullptr : devices.front();
 }
 
-std::optional<X_INPUT_STATE> InputSystem::MergeUserState(u32 user, Devices devices) {
+std::optional<X_INPUT_STATE> InputSystem::MergeUserState(u32 user) {
   std::optional<X_INPUT_STATE> merged;
   for (const Device* device : DevicesForUser(user)) {
-    if (devices == Devices::kGamepads && device->info.shared) continue;
     X_INPUT_STATE state{};
     if (device->driver->GetDeviceState(device->info.id, &state) != error::kSuccess) continue;
     tracker_.Observe(user, device->info.id, state.gamepad);
@@ -319,11 +332,7 @@ std::optional<X_INPUT_STATE> InputSystem::MergeUserState(u32 user, Devices devic
       merged = state;
     }
   }
-  if (merged) {
-    X_INPUT_GAMEPAD& pad = merged->gamepad;
-    ApplyDeadzone(FLAGS_left_stick_deadzone_percentage_storage_(), pad.thumb_lx, pad.thumb_ly);
-    ApplyDeadzone(FLAGS_right_stick_deadzone_percentage_storage_(), pad.thumb_rx, pad.thumb_ry);
-  }
+  if (merged) ApplyDeadzones(merged->gamepad);
   return merged;
 }
 

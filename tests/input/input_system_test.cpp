@@ -172,9 +172,9 @@ TEST_CASE_METHOD(Fixture, "the button that closes a dialog does not reach the ga
   devices[1].pad.buttons = button::kA | button::kB;
   CHECK(Pad(0).buttons == button::kB);
   devices[2].pad.buttons = button::kX;
-  X_INPUT_STATE state;
-  CHECK(
-      (system.GetStateForUI(0, &state) == 0 && state.gamepad.buttons == (button::kA | button::kB)));
+  const auto histories = system.TakeGamepadHistories(0);  // without the keyboard
+  REQUIRE((histories.size() == 1 && histories[0].states.size() == 1));
+  CHECK(histories[0].states[0].buttons == (button::kA | button::kB));
   devices[2].pad.buttons = 0;
   devices[1].pad.buttons = 0;
   Pad(0);

@@ -112,6 +112,37 @@ TEST_CASE_METHOD(Fixture, "an SDL gamepad's events become its state") {
   CHECK(driver->SetDeviceVibration(kFirst, &vibration) == error::kFunctionFailed);  // no motors
 }
 
+TEST_CASE_METHOD(Fixture, "a dialog sees presses that are over before it looks, in their order") {
+  const SDL_JoystickID id = Attach();
+  REQUIRE(Ids().size() == 1);
+  SDL_Joystick* joystick = SDL_GetJoystickFromID(id);
+  const auto happen = [&] {
+    for (const auto button : {SDL_GAMEPAD_BUTTON_DPAD_RIGHT, SDL_GAMEPAD_BUTTON_SOUTH}) {
+      for (const bool down : {true, false}) {
+        SDL_SetJoystickVirtualButton(joystick, button, down);
+        SDL_PumpEvents();
+        (void)driver->GetDeviceState(kFirst, nullptr);  // the game looks, too
+      }
+    }
+  };
+  const auto seen = [&] {
+    std::vector<X_INPUT_GAMEPAD> states;
+    driver->TakeRecentStates(kFirst, states);
+    std::vector<int> buttons;
+    for (const X_INPUT_GAMEPAD& state : states) buttons.push_back(state.buttons);
+    return buttons;
+  };
+  seen();
+  happen();
+  CHECK(seen() == std::vector<int>{button::kDpadRight, 0, button::kA, 0, 0});
+  CHECK(seen() == std::vector<int>{0});
+  active = false;  // an overlay takes the input
+  happen();
+  CHECK(seen().empty());
+  active = true;
+  CHECK(seen() == std::vector<int>{0});
+}
+
 TEST_CASE_METHOD(Fixture, "a gamepad shows its player's number, also after another was replaced") {
   InputSystem system(nullptr);
   system.AddDriver(std::move(driver));

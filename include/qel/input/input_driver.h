@@ -41,6 +41,12 @@ class InputDriver {
   // Appends to `out`. Runs on every guest query, so it must be cheap.
   virtual void EnumerateDevices(std::vector<DeviceInfo>& out) = 0;
   virtual X_RESULT GetDeviceState(DeviceId id, X_INPUT_STATE* state) = 0;
+  // Appends the states since the last call, oldest first, so that a dialog does not miss what was
+  // pressed and released between two of its frames. Appends nothing while the device is unusable.
+  virtual void TakeRecentStates(DeviceId id, std::vector<X_INPUT_GAMEPAD>& out) {
+    X_INPUT_STATE state;
+    if (GetDeviceState(id, &state) == 0) out.push_back(state.gamepad);
+  }
   virtual X_RESULT GetDeviceCapabilities(DeviceId id, u32 flags, X_INPUT_CAPABILITIES* caps) = 0;
   virtual X_RESULT SetDeviceVibration(DeviceId id, const X_INPUT_VIBRATION* vibration) = 0;
   // Returns kErrorEmpty if no keystroke is pending.

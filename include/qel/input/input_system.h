@@ -18,6 +18,11 @@
 
 namespace qel::input {
 
+struct GamepadHistory {
+  DeviceId device;
+  std::vector<X_INPUT_GAMEPAD> states;  // oldest first, at least one
+};
+
 // Presents the devices of all drivers as the pads of four guest users. Every query enumerates the
 // drivers again, so devices may come and go at any time; a pad keeps its slot while connected.
 //
@@ -43,9 +48,11 @@ class InputSystem : public system::IInputSystem {
   // These return error::kDeviceNotConnected for a user without a device, and leave the record
   // unchanged on any failure.
   X_RESULT GetState(u32 user, X_INPUT_STATE* state);
-  // For dialogs: ignores the blockers, and knows only the gamepads, because the keys that are typed
-  // into a dialog are not the emulated pad's buttons.
+  // Ignores the blockers.
   X_RESULT GetStateForUI(u32 user, X_INPUT_STATE* state);
+  // What the user's gamepads have done since the last call, for dialogs. Shared devices are left
+  // out, because the keys that are typed into a dialog are not the emulated pad's buttons.
+  std::vector<GamepadHistory> TakeGamepadHistories(u32 user);
   X_RESULT GetCapabilities(u32 user, u32 flags, X_INPUT_CAPABILITIES* caps);
   X_RESULT SetState(u32 user, const X_INPUT_VIBRATION* vibration);
   X_RESULT GetKeystroke(u32 user, u32 flags, X_INPUT_KEYSTROKE* keystroke);
@@ -74,7 +81,6 @@ class InputSystem : public system::IInputSystem {
     X_INPUT_KEYSTROKE keystroke;
   };
   enum class HeldButtons { kShow, kHide, kStartHiding };
-  enum class Devices { kAll, kGamepads };
 
   X_RESULT QueryState(u32 user, HeldButtons held_buttons, X_INPUT_STATE* state);
 
@@ -88,7 +94,7 @@ class InputSystem : public system::IInputSystem {
   // Valid until the next call.
   const std::vector<const Device*>& DevicesForUser(u32 user);
   const Device* ChooseDeviceForUser(u32 user);
-  std::optional<X_INPUT_STATE> MergeUserState(u32 user, Devices devices);
+  std::optional<X_INPUT_STATE> MergeUserState(u32 user);
   // Returns whether the user's connection changed.
   bool UpdateConnectedUser(u32 user, bool connected);
   X_RESULT TakeKeystroke(const Device& device, u32 flags, X_INPUT_KEYSTROKE* keystroke);

@@ -158,6 +158,20 @@ X_RESULT SDLInputDriver::GetDeviceState(DeviceId id, X_INPUT_STATE* state) {
   return error::kSuccess;
 }
 
+void SDLInputDriver::TakeRecentStates(DeviceId id, std::vector<X_INPUT_GAMEPAD>& out) {
+  pump_.Request();
+  const bool active = is_active();
+  const auto lock = DrainAndLock();
+  ControllerState* controller = FindDevice(id);
+  if (!controller) return;
+  // The present state is the only one if nothing has happened.
+  if (active) {
+    out.insert(out.end(), controller->recent_states.begin(), controller->recent_states.end());
+    out.push_back(controller->state.gamepad);
+  }
+  controller->recent_states.clear();
+}
+
 X_RESULT SDLInputDriver::GetDeviceCapabilities(DeviceId id, u32, X_INPUT_CAPABILITIES* caps) {
   if (!caps) return error::kBadArguments;
   pump_.Request();

@@ -26,6 +26,7 @@ class SDLInputDriver final : public InputDriver, private ui::WindowListener {
   X_STATUS Setup() override;
   void EnumerateDevices(std::vector<DeviceInfo>& out) override;
   X_RESULT GetDeviceState(DeviceId id, X_INPUT_STATE* state) override;
+  void TakeRecentStates(DeviceId id, std::vector<X_INPUT_GAMEPAD>& out) override;
   X_RESULT GetDeviceCapabilities(DeviceId id, u32 flags, X_INPUT_CAPABILITIES* caps) override;
   X_RESULT SetDeviceVibration(DeviceId id, const X_INPUT_VIBRATION* vibration) override;
   X_RESULT GetDeviceKeystroke(DeviceId id, u32 flags, X_INPUT_KEYSTROKE* keystroke) override;
@@ -38,7 +39,8 @@ class SDLInputDriver final : public InputDriver, private ui::WindowListener {
     SDL_JoystickID instance_id;
     DeviceInfo info;
     X_INPUT_STATE state{};
-    bool changed = true;  // since the last state query
+    std::vector<X_INPUT_GAMEPAD> recent_states{};  // each since they were last taken
+    bool changed = true;                           // since the last state query
     bool last_active = false;
     KeystrokeGenerator keystrokes;
   };
@@ -55,6 +57,7 @@ class SDLInputDriver final : public InputDriver, private ui::WindowListener {
   void ProcessEvent(const SDL_Event& event);
   void OnControllerDeviceAdded(SDL_JoystickID instance_id);
   void OnControllerDeviceRemoved(SDL_JoystickID instance_id);
+  static void OnStateChanged(ControllerState& controller);
   void OnControllerAxis(const SDL_GamepadAxisEvent& event);
   void OnControllerButton(const SDL_GamepadButtonEvent& event);
 

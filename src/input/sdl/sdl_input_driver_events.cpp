@@ -22,6 +22,9 @@ constexpr u16 kButtons[] = {
 };
 // clang-format on
 
+// Enough for half a second of a trembling stick. While no dialog is open, nobody takes them.
+constexpr size_t kMaxRecentStates = 500;
+
 const char* ValueOr(const char* text, const char* fallback) { return text ? text : fallback; }
 
 void LogJoystickAdded(SDL_JoystickID id) {
@@ -110,6 +113,13 @@ void SDLInputDriver::OnControllerDeviceRemoved(SDL_JoystickID instance_id) {
                controllers_.size());
 }
 
+void SDLInputDriver::OnStateChanged(ControllerState& controller) {
+  controller.changed = true;
+  std::vector<X_INPUT_GAMEPAD>& recent = controller.recent_states;
+  if (recent.size() == kMaxRecentStates) recent.erase(recent.begin());
+  recent.push_back(controller.state.gamepad);
+}
+
 void SDLInputDriver::OnControllerAxis(const SDL_GamepadAxisEvent& event) {
   ControllerState* controller = FindInstance(event.which);
   if (!controller) return;
@@ -127,7 +137,7 @@ void SDLInputDriver::OnControllerAxis(const SDL_GamepadAxisEvent& event) {
     case SDL_GAMEPAD_AXIS_RIGHT_TRIGGER: pad.right_trigger = trigger; break;
   }
   // clang-format on
-  controller->changed = true;
+  OnStateChanged(*controller);
 }
 
 void SDLInputDriver::OnControllerButton(const SDL_GamepadButtonEvent& event) {
@@ -141,7 +151,7 @@ void SDLInputDriver::OnControllerButton(const SDL_GamepadButtonEvent& event) {
   if (event.down && bit == kGuide && !FLAGS_guide_button_storage_()) return;
   be_u16& buttons = controller->state.gamepad.buttons;
   buttons = event.down ? buttons | bit : buttons & ~bit;
-  controller->changed = true;
+  OnStateChanged(*controller);
 }
 
 }  // namespace qel::input::sdl

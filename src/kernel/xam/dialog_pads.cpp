@@ -1,6 +1,6 @@
 #include "kernel/xam/dialog_pads.h"
 
-#include <qel/status.h>
+#include <utility>
 
 #include "kernel/xam/input.h"
 
@@ -26,22 +26,30 @@ u16 FindButtons(const input::X_INPUT_GAMEPAD& pad, u16 held) {
 
 }  // namespace
 
-u16 DialogPads::TakePresses() {
+std::vector<u16> DialogPads::TakePresses() {
+  const auto held_before = std::exchange(held_, {});
+  std::vector<u16> presses, presses_of_asked_user;
+  bool asked_user_has_pad = false;
   input::InputSystem* const input = input_system();
-  if (!input) return 0;
-  const bool asked_user_has_pad = input->GetStateForUI(user_, nullptr) == error::kSuccess;
-  u16 presses = 0;
-  for (u32 user = 0; user < input::kUserCount; ++user) {
-    input::X_INPUT_STATE state;
-    if (input->GetStateForUI(user, &state) != error::kSuccess) {
-      held_[user] = kAllButtons;
-      continue;
+  for (u32 user = 0; input && user < input::kUserCount; ++user) {
+    for (const auto& [device, states] : input->TakeGamepadHistories(user)) {
+      asked_user_has_pad |= user == user_;
+      const auto known = held_before.find(device);
+      if (known == held_before.end()) {
+        held_[device] = FindButtons(states.back(), 0);
+        continue;
+      }
+      u16 held = known->second;
+      for (const input::X_INPUT_GAMEPAD& state : states) {
+        const u16 buttons = FindButtons(state, held);
+        presses.push_back(buttons & ~held);
+        if (user == user_) presses_of_asked_user.push_back(presses.back());
+        held = buttons;
+      }
+      held_[device] = held;
     }
-    const u16 buttons = FindButtons(state.gamepad, held_[user]);
-    if (user == user_ || !asked_user_has_pad) presses |= buttons & ~held_[user];
-    held_[user] = buttons;
   }
-  return presses;
+  return asked_user_has_pad ? presses_of_asked_user : presses;
 }
 
 }  // namespace qel::kernel::xam

@@ -1,8 +1,9 @@
 #pragma once
 
-#include <qel/input/input.h>
+#include <qel/input/input_driver.h>
 
-#include <array>
+#include <map>
+#include <vector>
 
 namespace qel::kernel::xam {
 
@@ -11,18 +12,16 @@ namespace qel::kernel::xam {
 class DialogPads {
  public:
   // `user` may also be kAnyUser.
-  explicit DialogPads(u32 user) : user_(user) { IgnoreHeldButtons(); }
+  explicit DialogPads(u32 user) : user_(user) {}
 
-  // The buttons pressed since the last call. The left stick's directions are those of the
-  // directional pad.
-  u16 TakePresses();
-  void IgnoreHeldButtons() { held_.fill(kAllButtons); }
+  // The buttons pressed since the last call, in their order. The left stick's directions are those
+  // of the directional pad.
+  std::vector<u16> TakePresses();
+  void IgnoreHeldButtons() { held_.clear(); }
 
  private:
-  static constexpr u16 kAllButtons = 0xFFFF;
-
   const u32 user_;
-  std::array<u16, input::kUserCount> held_;
+  std::map<input::DeviceId, u16> held_;  // when the presses were last taken
 };
 
 }  // namespace qel::kernel::xam

@@ -83,11 +83,11 @@ void XamDialog::OnDraw(ImGuiIO&) {
   ImGui::EndPopup();
 }
 
-u16 XamDialog::TakePadPresses() {
+std::vector<u16> XamDialog::TakePadPresses() {
   if (ImGui::IsWindowFocused()) return pads_.TakePresses();
   // What is held when an overlay in front of the dialog closes is no answer.
   pads_.IgnoreHeldButtons();
-  return 0;
+  return {};
 }
 
 MessageBoxDialog::MessageBoxDialog(ui::ImGuiDrawer* drawer, u32 user, const std::string& title,
@@ -101,17 +101,18 @@ MessageBoxDialog::MessageBoxDialog(ui::ImGuiDrawer* drawer, u32 user, const std:
 
 // The arrow keys and the directional pad select a button. Returns whether Enter or A pressed it.
 bool MessageBoxDialog::HandleKeys() {
-  const u16 pad_presses = TakePadPresses();
+  std::vector<u16> presses = TakePadPresses();
   // The keys may be meant for an overlay in front of the box.
   if (!ImGui::IsWindowFocused()) return false;
-  const auto is_pressed = [pad_presses](ImGuiKey key, u16 pad_button) {
-    return ImGui::IsKeyPressed(key) || pad_presses & pad_button;
-  };
-  if (is_pressed(ImGuiKey_LeftArrow, kDpadLeft) && selected_button_ > 0) --selected_button_;
-  if (is_pressed(ImGuiKey_RightArrow, kDpadRight) && selected_button_ + 1 < buttons_.size()) {
-    ++selected_button_;
+  if (ImGui::IsKeyPressed(ImGuiKey_LeftArrow)) presses.push_back(kDpadLeft);
+  if (ImGui::IsKeyPressed(ImGuiKey_RightArrow)) presses.push_back(kDpadRight);
+  if (ImGui::IsKeyPressed(ImGuiKey_Enter, /*repeat=*/false)) presses.push_back(kA);
+  for (const u16 press : presses) {
+    if (press & kDpadLeft && selected_button_ > 0) --selected_button_;
+    if (press & kDpadRight && selected_button_ + 1 < buttons_.size()) ++selected_button_;
+    if (press & kA) return true;
   }
-  return ImGui::IsKeyPressed(ImGuiKey_Enter, /*repeat=*/false) || pad_presses & kA;
+  return false;
 }
 
 bool MessageBoxDialog::DrawContents(bool is_first_frame) {
@@ -176,10 +177,12 @@ bool KeyboardInputDialog::DrawContents(bool) {
     field_needs_keyboard_ = true;
     continues_text_ = !ImGui::IsKeyPressed(ImGuiKey_Escape);
   }
-  const u16 pad_presses = TakePadPresses();
-  const bool accepted = ImGui::Button("OK") || entered || pad_presses & kA;
+  const std::vector<u16> presses = TakePadPresses();
+  const auto answer = std::ranges::find_if(presses, [](u16 press) { return press & (kA | kB); });
+  const u16 pad_answer = answer != presses.end() ? *answer : 0;
+  const bool accepted = ImGui::Button("OK") || entered || pad_answer & kA;
   ImGui::SameLine();
-  const bool dismissed = ImGui::Button("Cancel") || pad_presses & kB;
+  const bool dismissed = ImGui::Button("Cancel") || pad_answer & kB;
   ImGui::Spacing();
   cancelled_ = !accepted;
   return accepted || dismissed;

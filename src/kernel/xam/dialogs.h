@@ -33,7 +33,7 @@ class XamDialog : public ui::ImGuiDialog {
   // Draws the inside of the popup. Returns true once the user has answered.
   virtual bool DrawContents(bool is_first_frame) = 0;
   // For DrawContents, which calls it in every frame.
-  u16 TakePadPresses();
+  std::vector<u16> TakePadPresses();
 
  private:
   enum class Phase { kQueued, kNext, kShown, kClosedByQuitting };

@@ -28,6 +28,7 @@ struct {
   std::atomic<bool> connected = true;
   std::atomic<u16> buttons = 0;
   std::atomic<i16> stick_x = 0;
+  std::vector<u16> earlier_buttons;  // since the last frame
 } pads[2];
 
 struct FakePads : input::InputDriver {
@@ -42,6 +43,12 @@ struct FakePads : input::InputDriver {
     const auto& pad = pads[u64(id) - kFirstId];
     *state = {.gamepad = {.buttons = pad.buttons.load(), .thumb_lx = pad.stick_x.load()}};
     return 0;
+  }
+  void TakeRecentStates(DeviceId id, std::vector<input::X_INPUT_GAMEPAD>& out) override {
+    for (const u16 buttons : std::exchange(pads[u64(id) - kFirstId].earlier_buttons, {})) {
+      out.push_back({.buttons = buttons});
+    }
+    InputDriver::TakeRecentStates(id, out);
   }
   X_RESULT GetDeviceCapabilities(DeviceId, u32, input::X_INPUT_CAPABILITIES* caps) override {
     *caps = FullGamepadCapabilities();
@@ -168,6 +175,11 @@ TEST_CASE_METHOD(DialogFixture, "a gamepad answers a message box, but not with w
     Tap(pads[0].stick_x, -20000);
     Tap(pads[0].stick_x, 20000);
     Tap(pads[0].stick_x, -20000);
+    expected = 0;
+  }
+  SECTION("several presses between two frames") {
+    Tap(pads[0].buttons, 0);
+    pads[0].earlier_buttons = {kDpadLeft, 0, kDpadRight, 0, kDpadLeft, 0, kA, kDpadRight, 0};
     expected = 0;
   }
   SECTION("what is held when an overlay closes") {

@@ -8,9 +8,10 @@
 namespace qel::ppc {
 namespace {
 
-// By guest address. A buffer stays, because other threads may remember it.
+// By guest address. A buffer stays, because other threads may remember it, and the map is never
+// destroyed, because the game's threads may still run while a hook's exit() ends the program.
 std::mutex buffers_mutex;
-std::unordered_map<u32, JumpBuffer> buffers;  // guarded by buffers_mutex
+auto& buffers = *new std::unordered_map<u32, JumpBuffer>;  // guarded by buffers_mutex
 
 // Each thread remembers the buffers that it has used, so that only the first use takes the lock.
 JumpBuffer& FindBuffer(u32 guest_buffer) {

@@ -176,6 +176,12 @@ TEST_CASE_METHOD(GeneratedCode, "a guest longjmp returns to the setjmp of its bu
   CHECK((PPCFPSCRRegister::getcsr() & PPCFPSCRRegister::kFlushMask) == 0);
 }
 
+TEST_CASE_METHOD(GeneratedCode, "a longjmp without a setjmp says so") {
+  const auto death = qel::test::RunToDeath([] { ppc_longjmp(0x4000, 1); });
+  CHECK(death.signal == SIGABRT);
+  CHECK(death.errors.contains("has not called setjmp with the buffer at 0x00004000"));
+}
+
 TEST_CASE_METHOD(GeneratedCode, "a fiber jumps on another thread than it called setjmp on") {
   using qel::thread::Fiber;
   struct Job {

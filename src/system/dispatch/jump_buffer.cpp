@@ -1,7 +1,7 @@
+#include <qel/logging.h>
 #include <qel/ppc/jump_buffer.h>
 #include <qel/system/thread_state.h>
 
-#include <cstdlib>
 #include <mutex>
 #include <unordered_map>
 
@@ -38,7 +38,12 @@ jmp_buf& SaveRegisters(u32 guest_buffer, PPCContext& env) {
 void LongJump(u32 guest_buffer, int value) {
   thread::EnterHostCode();
   JumpBuffer& buffer = FindBuffer(guest_buffer);
-  if (!buffer.env) std::abort();
+  if (!buffer.env) {
+    QEL_FATAL(
+        "longjmp: the game has not called setjmp with the buffer at 0x{:08X}. Check setjmp_address "
+        "in the recompiler's configuration of each module",
+        guest_buffer);
+  }
   *buffer.env = buffer.registers;
   // The fiber may have moved to another thread since.
   buffer.env->r13 = runtime::current_ppc_context()->r13;

@@ -156,6 +156,17 @@ void DescribeDepthStencil(const RegisterFile& regs, const PipelineDrawState& dra
   }
 }
 
+// Each offset has a pipeline of its own, and a game may compute it anew for every frame. So this
+// rounds it, by less than 2^-21 and by less than a 256th of a small one, which matters where the
+// depth is small. Float24 has no finer step than 2^-34.
+float RoundFloatDepthOffset(float offset) {
+  int exponent;
+  std::frexp(offset, &exponent);
+  const float step = std::ldexp(1.0f, std::clamp(exponent - 9, -34, -21));
+  const float steps = std::round(offset / step);
+  return steps == 0 ? 0 : steps * step;  // never -0, which would be another offset
+}
+
 // After the depth format, on which the unit depends.
 void DescribeDepthBias(const RegisterFile& regs, bool polygonal, PipelineDescription& out) {
   float scale, offset;
@@ -166,7 +177,7 @@ void DescribeDepthBias(const RegisterFile& regs, bool polygonal, PipelineDescrip
   // The guest's scale is per 1/16 pixel.
   out.depth_bias_slope_scaled = scale / 16;
   if (out.has_float_depth_offset()) {
-    out.depth_bias = std::bit_cast<i32>(offset);
+    out.depth_bias = std::bit_cast<i32>(RoundFloatDepthOffset(offset));
     return;
   }
   // A float24 step is eight steps of the host's float32 depth.

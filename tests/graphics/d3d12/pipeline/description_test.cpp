@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <catch2/catch_test_macros.hpp>
+#include <set>
 
 #include "graphics/d3d12/pipeline/modifications.h"
 #include "graphics/primitive_processor.h"
@@ -49,8 +50,8 @@ TEST_CASE("A description packs depth, two-sided stencil and blending") {
   draw.regs[reg::kPA_SU_POLY_OFFSET_BACK_OFFSET] = std::bit_cast<u32>(-0.5f);
   draw.regs[reg::kRB_DEPTH_INFO] = 1 << 16;
   // Color: source color minus constant alpha. Alpha: the maximum of destination color and code 2.
-  draw.state.blend_controls[0] = draw.state.blend_controls[2] = {
-      4 | 1 << 5 | 14 << 8 | 8 << 16 | 3 << 21 | 2 << 24};
+  draw.state.blend_controls[0] =
+      draw.state.blend_controls[2] = {4 | 1 << 5 | 14 << 8 | 8 << 16 | 3 << 21 | 2 << 24};
 
   CHECK(draw.Describe() ==
         Words{static_cast<u32>(-8388608), std::bit_cast<u32>(0.25f),
@@ -76,6 +77,23 @@ TEST_CASE("State without an effect stays out of a description") {
   draw.primitives.host_primitive_type = PrimitiveType::kQuadList;
   draw.primitives.host_primitive_reset_enabled = true;
   CHECK(draw.Describe() == Words{0, 0, 1 | 1 << 2 | 3 << 4 | 3 << 7});
+}
+
+TEST_CASE("A depth offset that a game varies a little needs few pipelines") {
+  Draw draw;
+  draw.state.bound_render_targets = 1;
+  draw.state.render_target_formats = {1};            // float depth
+  draw.state.normalized_depth_control = {0b1'0110};  // written if less
+  draw.regs[reg::kPA_SU_SC_MODE_CNTL] = 1 << 11;     // front faces offset
+  const auto describe = [&](float offset) {
+    draw.regs[reg::kPA_SU_POLY_OFFSET_FRONT_OFFSET] = std::bit_cast<u32>(offset);
+    return draw.Describe();
+  };
+  std::set<Words> descriptions;
+  for (u32 i = 0; i < 1000; ++i) descriptions.insert(describe(0.0001f + i * 1e-8f));
+  CHECK((descriptions.size() > 10 && descriptions.size() < 100));
+  CHECK(describe(-0.0f) == describe(0));
+  CHECK(describe(1e-40f) == describe(0));
 }
 
 TEST_CASE("A vertex modification records clip planes, point size and vertex kill") {

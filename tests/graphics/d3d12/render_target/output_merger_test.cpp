@@ -434,7 +434,11 @@ TEST_CASE("a constant polygon offset moves every depth equally far") {
       if (format == kD24S8) {
         CHECK(std::abs((word >> 8) - expected * 0xFFFFFF) <= 2);
       } else {
-        CHECK(std::abs(xenos::Float20e4To32(word >> 8) - expected) <= expected * 0x1p-19 + 0x1p-33);
+        // Host render targets round the offset, so that it needs few pipelines.
+        const double rounding =
+            scene.path() == "rtv" ? std::min(std::abs(offset) / 256, 0x1p-21f) : 0;
+        CHECK(std::abs(xenos::Float20e4To32(word >> 8) - expected) <=
+              expected * 0x1p-19 + 0x1p-33 + rounding);
       }
       CHECK((word & 0xFF) == 1);
     }

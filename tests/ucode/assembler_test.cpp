@@ -35,6 +35,7 @@ TEST_CASE("instructions have the hardware's bit layout") {
        {0x94102820, 0xBE19DB39, 0xFFFFFF07}},
       {"vfetch_full r0, r0.x, vf0\n vfetch_mini r1, NumFormat=integer",
        {0x00001000, 0x40002688, 0x00000000}},
+      {"vfetch_mini r1, FetchConstant=0", {0x05F01000, 0x40000688, 0x00000000}},
       {"tfetch3D r3, r4.wzy, tf17, MagFilter=linear, MipFilter=point, AnisoFilter=max4to1, "
        "VolMinFilter=basemap, UseRegisterLOD=true, UseRegisterGradients=true, LODBias=-0.25, "
        "OffsetX=0.5, OffsetY=-1, OffsetZ=1.5",

@@ -109,21 +109,24 @@ VertexFetchInstruction ReadVertexFetch(bool is_mini, LineReader& reader) {
   VertexFetchInstruction op = std::bit_cast<VertexFetchInstruction>(InstructionWords{});
   op.is_mini_fetch = is_mini;
   ReadDestination(reader, op);
+  constexpr u32 kLastConstant = xenos::kVertexFetchConstantCount - 1;
+  u32 constant = kLastConstant;  // encoded as 0
   if (!is_mini) {
     reader.Expect(",");
     op.source_component = ReadSource(reader, 1, op);
     reader.Expect(",");
-    constexpr u32 kSlots = xenos::kVertexFetchConstantCount;
-    const u32 slot = kSlots - 1 - reader.Index("vf", kSlots);
-    op.fetch_constant = slot / 3;
-    op.fetch_constant_sub_slot = slot % 3;
+    constant = reader.Index("vf", kLastConstant + 1);
   }
 
   Options options(reader);
-  if (!is_mini) {
+  if (is_mini) {
+    constant = options.Integer("FetchConstant", 0, kLastConstant, kLastConstant);
+  } else {
     op.is_index_rounded = options.Flag("RoundIndex");
     op.stride = options.Integer("Stride", 0, 255);
   }
+  op.fetch_constant = (kLastConstant - constant) / 3;
+  op.fetch_constant_sub_slot = (kLastConstant - constant) % 3;
   op.exp_adjust = options.Integer("ExpAdjust", -32, 31);
   op.offset = options.Integer("Offset", -(1 << 22), (1 << 22) - 1);
   op.data_format = ReadVertexFormat(options);

@@ -44,18 +44,22 @@ expect 2
 [[ $output == *"kept as $manifest.old"* ]]
 grep corrected "$manifest.old"
 
-# What changed by itself is merged into the corrected file: a library, and the paths after a move to another depth.
+# What changed by itself is merged into the corrected file, also through a link: a library, and the paths after a move,
+# here from a folder in which the image was further up. A link beside the image can lead nowhere.
 sed -i 's/^\[entrypoint]/&\nskip_lr = true/' "$manifest"
 echo 'skip_msr = true' >"$project/own.toml"
 rm "$project/game.toml"
 mv "$project"/{own,game}.toml
-sed -i 's|"\.\./|"../../|' "$manifest"{,.created}
+sed -i 's|"\.\./\.\./tests/[^"]*/game|"../..|' "$manifest"{,.created}
+mv "$manifest" own.toml
+ln -s "$PWD/own.toml" "$manifest"
+ln -s nowhere game/lost.dll
 rm "$project/inputs"
 cp -p game/version.xex game/version_copy.xex
 cp -p "$QEL_BUILD/guest/guest_dll/numbers.xex" game/numbers.dll
 expect 2
 [[ $output != *"kept as"* ]]
-grep 'skip_lr = true' "$manifest"
+grep 'skip_lr = true' own.toml
 grep 'guest_path = "numbers.dll"' "$manifest"
 grep 'skip_msr = true' "$project/game.toml"
 

@@ -34,12 +34,22 @@ std::string HashInput(const fs::path& path) {
 
 std::string EscapeForMake(const fs::path& path) {
   std::string escaped;
-  for (const char c : fs::absolute(path).generic_string()) {
+  for (const char c : path.generic_string()) {
     if (c == ' ' || c == '#') escaped += '\\';
     if (c == '$') escaped += '$';
     escaped += c;
   }
   return escaped;
+}
+
+// CMake and Ninja misread some characters even if they are escaped. The target would then always
+// count as out of date, so a link stands in for such a path.
+fs::path MakeReadable(const fs::path& path, const fs::path& link) {
+  if (path.native().find_first_of("\"#$&'*;<>?\\^`|") == path.native().npos) return path;
+  std::error_code error;
+  fs::remove(link, error);
+  fs::create_symlink(path, link, error);
+  return error ? path : link;
 }
 
 }  // namespace
@@ -84,9 +94,11 @@ std::string ComputeInputFingerprint(std::span<const fs::path> inputs, std::strin
 
 bool WriteDepFile(const fs::path& path, const fs::path& target,
                   std::span<const fs::path> prerequisites) {
-  std::string text = EscapeForMake(target) + ":";
+  std::string text = EscapeForMake(fs::absolute(target)) + ":";
+  int number = 0;
   for (const fs::path& prerequisite : prerequisites) {
-    text += " \\\n  " + EscapeForMake(prerequisite);
+    const fs::path link = fs::absolute(path) += fmt::format(".{}", number++);
+    text += " \\\n  " + EscapeForMake(MakeReadable(fs::absolute(prerequisite), link));
   }
   return WriteFile(path, text + "\n");
 }

@@ -29,7 +29,8 @@ std::string ComputeInputFingerprint(std::span<const std::filesystem::path> input
                                     std::string_view version,
                                     std::span<const std::string> settings);
 
-// Tells a build, in the syntax of make, which files a target depends on. All paths become absolute.
+// Tells a build, in the syntax of make, which files a target depends on. All paths become absolute,
+// and those that a build would misread become links beside the file.
 bool WriteDepFile(const std::filesystem::path& path, const std::filesystem::path& target,
                   std::span<const std::filesystem::path> prerequisites);
 

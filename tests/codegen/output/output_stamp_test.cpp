@@ -59,12 +59,16 @@ TEST_CASE("a fingerprint changes with names, content, settings and version alone
   CHECK(fingerprint(dir.path() / "three/input") != first);
 }
 
-TEST_CASE("a dependency file escapes what means something to make") {
+TEST_CASE("a dependency file has no path that a build would misread") {
   const test::TempDir dir;
-  REQUIRE(WriteDepFile(dir.path() / "codegen.d", "/out/stamp",
-                       {{fs::path("/My Games/a#b$c.toml"), fs::path("/plain")}}));
-  CHECK(test::ReadAll(dir.path() / "codegen.d") ==
-        "/out/stamp: \\\n  /My\\ Games/a\\#b$$c.toml \\\n  /plain\n");
+  const fs::path file = dir.path() / "codegen.d";
+  const fs::path odd = "/Tom & Jerry/a#b$c.toml";
+  for (int run = 0; run < 2; ++run) {
+    REQUIRE(WriteDepFile(file, "/out/stamp", {{fs::path("/My Games/plain"), odd}}));
+    CHECK(test::ReadAll(file) ==
+          "/out/stamp: \\\n  /My\\ Games/plain \\\n  " + file.string() + ".1\n");
+    CHECK(fs::read_symlink(file.string() + ".1") == odd);
+  }
 }
 
 }  // namespace

@@ -16,7 +16,8 @@ namespace qel::filesystem {
 using thread::global_critical_region;
 
 bool is_entry_name(std::string_view name) {
-  return !name.empty() && name != "." && name != ".." &&
+  constexpr std::size_t kMaxLength = 255;
+  return !name.empty() && name.size() <= kMaxLength && name != "." && name != ".." &&
          name.find_first_of(std::string_view("\\/\0", 3)) == name.npos;
 }
 

@@ -26,8 +26,8 @@ inline constexpr u32 kAttributeReadOnly = 0x01;
 inline constexpr u32 kAttributeDirectory = 0x10;
 inline constexpr u32 kAttributeNormal = 0x80;
 
-// Whether an entry can have that name. Other names cannot be addressed by a path, and could refer
-// to another folder on the host.
+// Whether an entry can have that name. Other names cannot be addressed by a path and could refer to
+// another folder on the host, or they are too long for the host.
 bool is_entry_name(std::string_view name);
 
 // A file or folder of a device, as the guest sees it. Paths are UTF-8 with backslashes; names are

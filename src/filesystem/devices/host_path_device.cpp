@@ -112,7 +112,8 @@ class HostPathFile final : public File {
   }
 
   X_STATUS WriteSync(std::span<const u8> buffer, u64 byte_offset, u64* out_bytes_written) override {
-    if (!(desired_access() & (kAccessGenericWrite | kAccessWriteData | kAccessAppendData))) {
+    if (entry_->is_directory() ||
+        !(desired_access() & (kAccessGenericWrite | kAccessWriteData | kAccessAppendData))) {
       return status::kAccessDenied;
     }
     const bool written =
@@ -122,8 +123,9 @@ class HostPathFile final : public File {
   }
 
   X_STATUS SetLength(u64 length) override {
-    if (!(desired_access() & (kAccessGenericWrite | kAccessWriteData)))
+    if (entry_->is_directory() || !(desired_access() & (kAccessGenericWrite | kAccessWriteData))) {
       return status::kAccessDenied;
+    }
     const bool changed = handle_->SetLength(length);
     entry_->Refresh(*handle_);
     return ChangeResult(changed);

@@ -201,6 +201,11 @@ TEST_CASE_METHOD(ContentFixture, "a game's mistake does not make its new save co
   const u32 file = CreateFile("save:\\file");
   REQUIRE(Run("WriteFile", file, NewText("new"), 3, 0, 0) == 1);
   CHECK(CreateFile("save:\\file\\below") == 0xFFFFFFFF);
+  CHECK(CreateFile("save:\\" + std::string(300, 'x')) == 0xFFFFFFFF);
+  const auto folder = New<be_u32>();
+  REQUIRE(Run("NtCreateFile", folder, 0xC0000000, Name("save:\\"), 0, 0, 0, 0, 1, 0) == 0);
+  CHECK(Run("WriteFile", u32(*folder), NewText("new"), 3, 0, 0) == 0);
+  CHECK(Run("SetEndOfFile", u32(*folder)) == 0);
   CHECK(Close("save") == 0);
   CHECK(ReadAll(saves / "slot/file") == "new");
 }

@@ -468,16 +468,15 @@ class TablePattern {
       const std::optional<u32> numbers = code_.FindConstant(table, load->address);
       // Bytes in another section can be variables, whose values will change.
       if (!numbers || !view_.findSectionContaining(table_)->contains(*numbers)) continue;
-      // They may follow the addresses, perhaps with other tables in between.
-      const u32 room = *numbers > table_ && entry_size_ == 4 ? (*numbers - table_) / 4 : 0;
-      if (room != 0) length_.limit = std::min(length_.limit, room);
       const TableLength length = BoundsSearch(code_, index).Run(load->address);
       const u8* const bytes =
           length.expected == length.limit ? view_.readBytes(*numbers, length.expected) : nullptr;
-      if (bytes) {
-        length_.expected = *std::max_element(bytes, bytes + length.expected) + 1u;
-      } else if (room <= 256) {
-        length_.expected = room;
+      const u32 count = bytes ? *std::max_element(bytes, bytes + length.expected) + 1u : 0;
+      const u32 distance = (*numbers - table_) / 4;
+      if (count != 0 && count <= length.expected) {  // Otherwise some of the bytes are no numbers.
+        length_.expected = count;
+      } else if (entry_size_ == 4 && *numbers > table_ && distance <= 256) {
+        length_.expected = distance;  // The numbers follow the addresses.
       }
       return;
     }

@@ -198,6 +198,18 @@ TEST_CASE("A jump table is read from the code that computes the jump") {
        },
        {0x82010100, 0x82010200, 0x82010300, 0x01000001},
        {0x82010100, 0x82010200, 0x82010300}},
+      {"the first index of the other table is 8, which the compiler has taken off its address",
+       {
+           0x3D608202,  // lis r11,-32254
+           0x396B0008,  // addi r11,r11,8
+           0x7D4B18AE,  // lbzx r10,r11,r3
+           0x3D808202,  // lis r12,-32254
+           0x5540103A,  // slwi r0,r10,2
+           0x7C0C002E,  // lwzx r0,r12,r0
+           0x7C0903A6,  // mtctr r0
+       },
+       {0x82010100, 0x82010200, 0x82010300, 0x82010400, 0x00010203},
+       {0x82010100, 0x82010200, 0x82010300, 0x82010400}},
       {"the comparison before the other table is of something else",
        {
            0x2B040001,  // cmplwi cr6,r4,1

@@ -70,7 +70,8 @@ std::size_t BlockList::Read(const PackageFiles& files, u64 offset, std::span<u8>
 StfsContainerEntry::StfsContainerEntry(Device* device, Entry* parent, const EntryInfo& info,
                                        const PackageFiles* files, BlockList blocks)
     : ImageEntry(device, parent, info), files_(files), blocks_(std::move(blocks)) {
-  if (!blocks_.IsComplete(*files, info.size)) device->MarkDamaged();
+  // A folder's record may have a size, too, but it has no data.
+  if (!is_directory() && !blocks_.IsComplete(*files, info.size)) device->MarkDamaged();
 }
 
 X_STATUS StfsContainerEntry::Open(u32 desired_access, File** out_file) {

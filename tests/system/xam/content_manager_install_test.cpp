@@ -17,7 +17,7 @@ TEST_CASE_METHOD(XamFixture, "a package file is installed with its folders and i
   const TempDir source;
   const fs::path file = source.path() / "maps";
   const std::string large(5 << 20, 'x');
-  WriteStfs(file, {{{.name = "levels", .folder = true},
+  WriteStfs(file, {{{.name = "levels", .data = "a size", .folder = true},
                     {.name = "one", .data = large, .parent = 0},
                     {.name = "empty"}}});
   CHECK(content.InstallContent(source.path() / "missing") == 2);

@@ -631,15 +631,16 @@ TEST_CASE("A function goes on behind an entry that the configuration adds in its
 
 TEST_CASE(
     "A listed function shares the registers of those that jump to it, unless it has a prolog") {
-  constexpr u32 kMflr = 0x7D8802A6;       // mflr r12
-  constexpr u32 kMakeFrame = 0x9421FFA0;  // stwu r1,-96(r1)
-  constexpr u32 kEndFrame = 0x38210060;   // addi r1,r1,96
+  constexpr u32 kMflr = 0x7D8802A6;         // mflr r12
+  constexpr u32 kMakeFrame = 0x9421FFA0;    // stwu r1,-96(r1)
+  constexpr u32 kEndFrame = 0x38210060;     // addi r1,r1,96
+  constexpr u32 kExtendFrame = 0x7D61616E;  // stwux r11,r1,r12
   CodegenContext context = Load({
       .name = "",
       .text =
           {kMflr, kMakeFrame, JumpIfEqual(4), JumpIfEqual(5), JumpIfEqual(7), Jump(9),
-           // The piece, functions with a frame and a link register, and one that is only called.
-           kEndFrame, kBlr, kLi, kMakeFrame, kBlr, kMflr, Call(2), kBlr, kLi, kBlr},
+           // A piece, functions with a frame and a link register, and a piece that calls alloca.
+           kEndFrame, kBlr, kLi, kMakeFrame, kBlr, kMflr, Call(2), kBlr, kExtendFrame, kBlr},
       .listed = {{0, 6}, {0x18, 2}, {0x20, 3}, {0x2C, 3}, {0x38, 2}},
       .functions = "",
   });

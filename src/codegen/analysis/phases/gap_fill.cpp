@@ -261,13 +261,15 @@ void AddOutsideCases(FunctionGraph& graph) {
   }
 }
 
-// Whether a function saves where to return to, or makes a stack frame.
+// Whether a function saves where to return to, or makes a stack frame. A piece can only extend the
+// frame, for `alloca`; then it stores another register than r1.
 bool HasProlog(const DecodedImage& image, const FunctionNode& function) {
   for (u32 address = function.address;; address += 4) {
     const DecodedInstruction* insn = image.findInstruction(address);
     if (!insn || insn->isBranch() || insn->endsCode()) return false;
-    const bool stores_frame = insn->id == InstructionId::kStwu || insn->id == InstructionId::kStwux;
-    if (insn->id == InstructionId::kMflr || (stores_frame && Ra(*insn) == 1)) return true;
+    const bool stores = insn->id == InstructionId::kStwu || insn->id == InstructionId::kStwux;
+    const bool makes_frame = stores && Rt(*insn) == 1 && Ra(*insn) == 1;
+    if (makes_frame || insn->id == InstructionId::kMflr) return true;
   }
 }
 

@@ -634,7 +634,7 @@ TEST_CASE(
   constexpr u32 kMflr = 0x7D8802A6;         // mflr r12
   constexpr u32 kMakeFrame = 0x9421FFA0;    // stwu r1,-96(r1)
   constexpr u32 kEndFrame = 0x38210060;     // addi r1,r1,96
-  constexpr u32 kExtendFrame = 0x7D61616E;  // stwux r11,r1,r12
+  constexpr u32 kExtendFrame = 0x9561FFA0;  // stwu r11,-96(r1)
   CodegenContext context = Load({
       .name = "",
       .text =

@@ -267,8 +267,7 @@ bool HasProlog(const DecodedImage& image, const FunctionNode& function) {
   for (u32 address = function.address;; address += 4) {
     const DecodedInstruction* insn = image.findInstruction(address);
     if (!insn || insn->isBranch() || insn->endsCode()) return false;
-    const bool stores = insn->id == InstructionId::kStwu || insn->id == InstructionId::kStwux;
-    const bool makes_frame = stores && Rt(*insn) == 1 && Ra(*insn) == 1;
+    const bool makes_frame = insn->id == InstructionId::kStwu && Rt(*insn) == 1 && Ra(*insn) == 1;
     if (makes_frame || insn->id == InstructionId::kMflr) return true;
   }
 }

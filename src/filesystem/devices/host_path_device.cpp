@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <limits>
 #include <memory>
 #include <mutex>
 #include <system_error>
@@ -112,10 +113,9 @@ class HostPathFile final : public File {
   }
 
   X_STATUS WriteSync(std::span<const u8> buffer, u64 byte_offset, u64* out_bytes_written) override {
-    if (entry_->is_directory() ||
-        !(desired_access() & (kAccessGenericWrite | kAccessWriteData | kAccessAppendData))) {
-      return status::kAccessDenied;
-    }
+    constexpr u32 kRights = kAccessGenericWrite | kAccessWriteData | kAccessAppendData;
+    const X_STATUS check = CheckChange(kRights, byte_offset, buffer.size());
+    if (check != status::kSuccess) return check;
     const bool written =
         handle_->Write(byte_offset, buffer.data(), buffer.size(), out_bytes_written);
     entry_->Refresh(*handle_);
@@ -123,9 +123,8 @@ class HostPathFile final : public File {
   }
 
   X_STATUS SetLength(u64 length) override {
-    if (entry_->is_directory() || !(desired_access() & (kAccessGenericWrite | kAccessWriteData))) {
-      return status::kAccessDenied;
-    }
+    const X_STATUS check = CheckChange(kAccessGenericWrite | kAccessWriteData, length, 0);
+    if (check != status::kSuccess) return check;
     const bool changed = handle_->SetLength(length);
     entry_->Refresh(*handle_);
     return ChangeResult(changed);
@@ -144,6 +143,13 @@ class HostPathFile final : public File {
   bool has_unflushed_data() const override { return has_unflushed_data_; }
 
  private:
+  // Refuses what would fail on any disk: it is the title's mistake, and loses no data.
+  X_STATUS CheckChange(u32 rights, u64 offset, u64 size) const {
+    constexpr u64 kMaxSize = std::numeric_limits<i64>::max();
+    if (entry_->is_directory() || !(desired_access() & rights)) return status::kAccessDenied;
+    return offset > kMaxSize - size ? status::kInvalidParameter : status::kSuccess;
+  }
+
   static X_STATUS Result(bool success) { return success ? status::kSuccess : status::kEndOfFile; }
 
   X_STATUS ChangeResult(bool success) {

@@ -206,6 +206,9 @@ TEST_CASE_METHOD(ContentFixture, "a game's mistake does not make its new save co
   REQUIRE(Run("NtCreateFile", folder, 0xC0000000, Name("save:\\"), 0, 0, 0, 0, 1, 0) == 0);
   CHECK(Run("WriteFile", u32(*folder), NewText("new"), 3, 0, 0) == 0);
   CHECK(Run("SetEndOfFile", u32(*folder)) == 0);
+  Run("SetFilePointer", file, -10, 0, 0);
+  CHECK(Run("WriteFile", file, NewText("new"), 3, 0, 0) == 0);
+  CHECK(Run("SetEndOfFile", file) == 0);
   CHECK(Close("save") == 0);
   CHECK(ReadAll(saves / "slot/file") == "new");
 }

@@ -8,7 +8,7 @@
 namespace qel::kernel::xam {
 
 // The gamepads that answer a dialog: that of the player who is asked, or all if that one has none.
-// What is held when the dialog opens does not count until it has been released.
+// What is held at the first call does not count until it has been released.
 class DialogPads {
  public:
   // `user` may also be kAnyUser.
@@ -17,7 +17,6 @@ class DialogPads {
   // The buttons pressed since the last call, in their order. The left stick's directions are those
   // of the directional pad.
   std::vector<u16> TakePresses();
-  void IgnoreHeldButtons() { held_.clear(); }
 
  private:
   const u32 user_;

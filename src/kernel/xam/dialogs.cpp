@@ -72,7 +72,10 @@ void XamDialog::OnDraw(ImGuiIO&) {
     return;
   }
   const bool is_first_frame = std::exchange(phase_, Phase::kShown) == Phase::kNext;
-  if (is_first_frame) ImGui::OpenPopup(title_.c_str());
+  if (is_first_frame) {
+    ImGui::OpenPopup(title_.c_str());
+    pads_.TakePresses();  // what was pressed before the user could see the dialog is no answer
+  }
   // What is being typed into an overlay goes on there.
   const int focus = ImGui::GetIO().WantTextInput ? ImGuiWindowFlags_NoFocusOnAppearing : 0;
   if (!ui::BeginModal(title_, focus)) return Close();
@@ -84,10 +87,10 @@ void XamDialog::OnDraw(ImGuiIO&) {
 }
 
 std::vector<u16> XamDialog::TakePadPresses() {
-  if (ImGui::IsWindowFocused()) return pads_.TakePresses();
-  // What is held when an overlay in front of the dialog closes is no answer.
-  pads_.IgnoreHeldButtons();
-  return {};
+  std::vector<u16> presses = pads_.TakePresses();
+  // They may be meant for an overlay in front of the dialog.
+  if (!ImGui::IsWindowFocused()) presses.clear();
+  return presses;
 }
 
 MessageBoxDialog::MessageBoxDialog(ui::ImGuiDrawer* drawer, u32 user, const std::string& title,

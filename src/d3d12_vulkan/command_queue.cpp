@@ -34,16 +34,15 @@ void CommandQueue::UpdateTileMappings(ID3D12Resource* resource, u32 region_count
   constexpr u64 kTile = D3D12_TILED_RESOURCE_TILE_SIZE_IN_BYTES;
   const Buffer* buffer = static_cast<Resource*>(resource)->buffer();
   if (!buffer || !buffer->sparse_handle()) return;
-  const auto* heap = static_cast<const Heap*>(heap_interface);
-  const u64 size = region_sizes->NumTiles * kTile, buffer_offset = region_starts->X * kTile,
-            heap_offset = *heap_range_starts * kTile;
+  auto* heap = static_cast<Heap*>(heap_interface);
+  const u64 size = region_sizes->NumTiles * kTile, buffer_offset = region_starts->X * kTile;
   if (region_count != 1 || range_count != 1 || *range_tile_counts != region_sizes->NumTiles ||
-      !heap || !heap->is_resident() || heap_offset + size > heap->size() ||
+      !heap || !heap->is_resident() || *heap_range_starts != 0 || size != heap->size() ||
       buffer_offset + size > buffer->size()) {
     Unsupported("this mapping of tiles");
     return;
   }
-  heap->Bind(heap_offset, *buffer, buffer_offset, size);
+  heap->Bind(*buffer, buffer_offset);
 }
 
 }  // namespace qel::d3d12_vulkan

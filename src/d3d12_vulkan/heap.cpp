@@ -1,5 +1,7 @@
 #include "d3d12_vulkan/heap.h"
 
+#include <utility>
+
 #include "d3d12_vulkan/memory_allocator.h"
 
 namespace qel::d3d12_vulkan {
@@ -17,13 +19,17 @@ HRESULT Heap::MakeResident() {
   return Succeeded(result, "allocate a heap") ? S_OK : E_FAIL;
 }
 
-void Heap::Bind(u64 offset, const Buffer& buffer, u64 buffer_offset, u64 size) const {
+// The memory may have held something else. Games sample parts of textures that they have not
+// resolved to, which would show that, and NaNs would spread from there.
+void Heap::Bind(const Buffer& buffer, u64 buffer_offset) {
   VmaAllocationInfo memory;
   vmaGetAllocationInfo(logical().allocator(), allocation_, &memory);
-  device().queue().Bind(buffer, {.resourceOffset = buffer_offset,
-                                 .size = size,
-                                 .memory = memory.deviceMemory,
-                                 .memoryOffset = memory.offset + offset});
+  device().queue().Bind(buffer,
+                        {.resourceOffset = buffer_offset,
+                         .size = size_,
+                         .memory = memory.deviceMemory,
+                         .memoryOffset = memory.offset},
+                        /*zero=*/!std::exchange(is_zeroed_, true));
 }
 
 }  // namespace qel::d3d12_vulkan

@@ -13,8 +13,8 @@ class Heap final : public DeviceChild<ID3D12Heap, ID3D12Pageable> {
 
   // Allocates the memory. E_OUTOFMEMORY is for the caller to report.
   HRESULT MakeResident();
-  // The ranges must be inside the heap and the buffer.
-  void Bind(u64 offset, const Buffer& buffer, u64 buffer_offset, u64 size) const;
+  // The buffer must have room for the whole heap there.
+  void Bind(const Buffer& buffer, u64 buffer_offset);
 
   u64 size() const { return size_; }
   bool is_resident() const { return allocation_; }
@@ -24,6 +24,7 @@ class Heap final : public DeviceChild<ID3D12Heap, ID3D12Pageable> {
 
   const u64 size_;
   VmaAllocation allocation_ = nullptr;
+  bool is_zeroed_ = false;
 };
 
 }  // namespace qel::d3d12_vulkan

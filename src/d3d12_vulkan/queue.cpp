@@ -63,7 +63,7 @@ VkResult Queue::Present(const VkPresentInfoKHR& info) {
   return device_.vk().QueuePresentKHR(handle_, &info);
 }
 
-void Queue::Bind(const Buffer& buffer, const VkSparseMemoryBind& memory) {
+void Queue::Bind(const Buffer& buffer, const VkSparseMemoryBind& memory, bool zero) {
   std::unique_lock lock(mutex_);
   if (is_lost_) return;
   const u64 number = binding_count_ + 1;
@@ -85,8 +85,12 @@ void Queue::Bind(const Buffer& buffer, const VkSparseMemoryBind& memory) {
   }
   binding_count_ = number;
   lock.unlock();
-  // An empty submission, so that all later ones, and whoever waits for them, wait for the memory.
-  Submit({.wait = semaphore, .wait_value = number});
+  const auto fill = [&](VkCommandBuffer commands) {
+    if (!zero) return;
+    device_.vk().CmdFillBuffer(commands, buffer.handle(), memory.resourceOffset, memory.size, 0);
+  };
+  // Even if it is empty, all later submissions, and whoever waits for them, wait for the memory.
+  Submit({.record = fill, .wait = semaphore, .wait_value = number});
 }
 
 u64 Queue::GetCompletedSerial() {

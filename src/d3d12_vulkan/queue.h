@@ -42,8 +42,9 @@ class Queue {
   // False when the device is lost.
   bool Submit(const Submission& submission);
   VkResult Present(const VkPresentInfoKHR& info);
-  // Gives memory to a part of a sparse buffer. Later submissions wait for it on the GPU.
-  void Bind(const Buffer& buffer, const VkSparseMemoryBind& memory);
+  // Gives memory to a part of a sparse buffer, and zeroes it on request. Later submissions wait for
+  // it on the GPU.
+  void Bind(const Buffer& buffer, const VkSparseMemoryBind& memory, bool zero);
 
   u64 last_serial() const { return last_serial_; }
   // UINT64_MAX when the device is lost.

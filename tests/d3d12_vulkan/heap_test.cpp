@@ -19,12 +19,19 @@ ComPtr<ID3D12Heap> CreateTileHeap(ID3D12Device* device, u64 size) {
   return heap;
 }
 
-TEST_CASE_METHOD(LayerCompute, "buffers to which the same heap is mapped share its memory") {
-  if (LayerSwitches::IsSet("no_sparse_buffers")) SKIP("Without sparse buffers, none is shared");
-  const ComPtr<ID3D12Heap> heap = CreateTileHeap(device(), kHeapSize);
-  ID3D12Pageable* const pageable = heap.Get();
-  REQUIRE(device()->MakeResident(1, &pageable) == S_OK);
-  const auto map = [&](u32 first_tile) {
+struct MappedHeaps : LayerCompute {
+  MappedHeaps() {
+    if (LayerSwitches::IsSet("no_sparse_buffers")) SKIP("Without sparse buffers, none is mapped");
+  }
+
+  ComPtr<ID3D12Heap> CreateResidentHeap() {
+    const ComPtr<ID3D12Heap> heap = CreateTileHeap(device(), kHeapSize);
+    ID3D12Pageable* const pageable = heap.Get();
+    REQUIRE(device()->MakeResident(1, &pageable) == S_OK);
+    return heap;
+  }
+  // Returns a buffer that has the heap at that tile.
+  ComPtr<ID3D12Resource> MapHeap(ID3D12Heap* heap, u32 first_tile) {
     const D3D12_RESOURCE_DESC desc =
         BufferDesc(kBufferSize, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
     ComPtr<ID3D12Resource> buffer;
@@ -33,22 +40,36 @@ TEST_CASE_METHOD(LayerCompute, "buffers to which the same heap is mapped share i
     const D3D12_TILED_RESOURCE_COORDINATE start = {.X = first_tile};
     const D3D12_TILE_REGION_SIZE size = {.NumTiles = kHeapTiles};
     const u32 heap_start = 0;
-    queue()->UpdateTileMappings(buffer.Get(), 1, &start, &size, heap.Get(), 1, nullptr, &heap_start,
+    queue()->UpdateTileMappings(buffer.Get(), 1, &start, &size, heap, 1, nullptr, &heap_start,
                                 &kHeapTiles, D3D12_TILE_MAPPING_FLAG_NONE);
     return buffer;
-  };
-  const ComPtr<ID3D12Resource> end = map(kBufferSize / kHeapSize * kHeapTiles - kHeapTiles);
-  const ComPtr<ID3D12Resource> start = map(0);
+  }
+};
 
+TEST_CASE_METHOD(MappedHeaps, "buffers to which the same heap is mapped share its memory") {
+  const ComPtr<ID3D12Heap> heap = CreateResidentHeap();
+  const ComPtr<ID3D12Resource> end =
+      MapHeap(heap.Get(), kBufferSize / kHeapSize * kHeapTiles - kHeapTiles);
   std::vector<u32> words(1000);
   std::iota(words.begin(), words.end(), 0);
   list()->CopyBufferRegion(end.Get(), kBufferSize - 4000, Upload(words), 0, 4000);
-  Barrier();
+  Submit();
+  const ComPtr<ID3D12Resource> start = MapHeap(heap.Get(), 0);
   CreateBufferTypedSRV(device(), views.cpu(1), start.Get(), DXGI_FORMAT_R32_UINT, 1000,
                        kHeapSize / 4 - 1000);
   Bind(shaders::copy_word_comp);
   Run(std::array{998, 3});
   CHECK(ReadBuffer(results, 4) == std::vector<u32>{0, 0, 0, 998});
+}
+
+TEST_CASE_METHOD(MappedHeaps, "a new heap is zero, whatever its memory held before") {
+  for (u32 i = 0; i < 2; ++i) {
+    const ComPtr<ID3D12Heap> heap = CreateResidentHeap();
+    const ComPtr<ID3D12Resource> buffer = MapHeap(heap.Get(), 0);
+    CHECK(ReadBuffer(buffer.Get(), 2, kHeapSize - 8) == std::vector<u32>{0, 0});
+    list()->CopyBufferRegion(buffer.Get(), kHeapSize - 8, Upload(std::array{~0u, ~0u}), 0, 8);
+    Submit();
+  }
 }
 
 TEST_CASE("a heap that finds no memory can be tried again") {

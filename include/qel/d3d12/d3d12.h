@@ -172,8 +172,8 @@ struct ID3D12CommandQueue : ID3D12Object {
   static constexpr IID kIid{"ID3D12CommandQueue"};
   virtual void ExecuteCommandLists(uint32_t count, ID3D12CommandList* const* lists) = 0;
   virtual HRESULT Signal(ID3D12Fence* fence, uint64_t value) = 0;
-  // Maps one region of a reserved buffer to one range of a resident heap. Has no effect on a buffer
-  // that has had all its memory from the start.
+  // Maps one region of a reserved buffer to a whole resident heap, which is zeroed the first time.
+  // Has no effect on a buffer that has had all its memory from the start.
   virtual void UpdateTileMappings(ID3D12Resource* resource, uint32_t region_count,
                                   const D3D12_TILED_RESOURCE_COORDINATE* region_starts,
                                   const D3D12_TILE_REGION_SIZE* region_sizes, ID3D12Heap* heap,

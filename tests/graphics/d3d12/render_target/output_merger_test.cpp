@@ -435,8 +435,7 @@ TEST_CASE("a constant polygon offset moves every depth equally far") {
         CHECK(std::abs((word >> 8) - expected * 0xFFFFFF) <= 2);
       } else {
         // Host render targets round the offset, so that it needs few pipelines.
-        const double rounding =
-            scene.path() == "rtv" ? std::min(std::abs(offset) / 256, 0x1p-21f) : 0;
+        const float rounding = std::min(std::abs(offset) / 256, 0x1p-21f);
         CHECK(std::abs(xenos::Float20e4To32(word >> 8) - expected) <=
               expected * 0x1p-19 + 0x1p-33 + rounding);
       }

@@ -245,6 +245,7 @@ TEST_CASE("without an XInput library, SDL reads the gamepads, and a warning says
   window.Open();
   system->AttachWindow(&window);
   CHECK(log.Messages().back() == "SDL input driver initialized successfully");
+  window.RequestClose();  // it goes before the driver
 }
 
 TEST_CASE("without a window user 0 has a neutral pad, however many threads poll") {

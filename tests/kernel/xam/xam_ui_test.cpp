@@ -201,6 +201,19 @@ TEST_CASE_METHOD(DialogFixture, "a gamepad answers a message box, but not with w
   CHECK(*button == expected);
 }
 
+TEST_CASE_METHOD(DialogFixture, "a gamepad's press counts from a dialog's first frame on") {
+  const auto thread = AskAndWait(u"Really?", New<be_u32>());
+  REQUIRE(WaitUntil([&] {
+    context.ExecutePendingFunctionsFromUIThread();
+    window.PaintIfRequested();
+    return text.contains("Really?");
+  }));
+  Tap(pads[0].buttons, kA);
+  CHECK_FALSE(text.contains("Really?"));
+  Press(ui::VirtualKey::kReturn);
+  thread->Wait();
+}
+
 TEST_CASE_METHOD(DialogFixture, "only the player who is asked answers, unless without a gamepad") {
   const struct {
     u32 asked_user;

@@ -90,7 +90,8 @@ TEST_CASE("a resolve without a valid destination still clears") {
 }
 
 TEST_CASE("a failed transfer pipeline is reported once, and other transfers go on") {
-  EdramScene scene;
+  // No guest pipeline must be left for a thread to create when all fail.
+  EdramScene scene({.variables = {{"async_shader_compilation", "false"}}});
   const Tiles tiles{.base = 0, .pitch = 1, .rows = 1};
   scene.TakeOver({100, 1, 1}, k_32_FLOAT, 1);  // creates the guest's pipeline
   scene.Load(tiles);
@@ -108,7 +109,9 @@ TEST_CASE("a failed transfer pipeline is reported once, and other transfers go o
 }
 
 TEST_CASE("a resolve whose dump pipeline has failed neither copies nor clears") {
-  EdramScene scene({.variables = {{"direct_host_resolve", GENERATE("true", "false")}}});
+  // As above.
+  EdramScene scene({.variables = {{"direct_host_resolve", GENERATE("true", "false")},
+                                  {"async_shader_compilation", "false"}}});
   const Tiles tiles{.base = 0, .pitch = 1, .rows = 1};
   const Resolve resolve{.rect = {0, 0, 32, 16}};
   scene.Load(tiles);

@@ -124,7 +124,9 @@ TEST_CASE_METHOD(Probe, "a click on a message box releases the thread that waits
   const std::unique_ptr<ui::ImGuiDialog> box(
       ui::ImGuiDialog::ShowMessageBox(&model.drawer, "qelprobe", ""));
   model.Settle();
-  Click({"qelprobe", "OK"});
+  // The button is the window's last line. Its id has the dialog's address.
+  const ImVec2 corner = ImGui::FindWindowByName("qelprobe")->Rect().GetBL();
+  display.Click(static_cast<int>(corner.x) + 18, static_cast<int>(corner.y) - 18);
   CHECK(process->WaitForOutput("The message box has released its thread"));
   CHECK(display.WaitForScreen(kShowsOnlyCard));
 }

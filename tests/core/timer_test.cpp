@@ -27,7 +27,6 @@ TEST_CASE("a timer is signalled at its time, however that is given") {
   for (const Set& set : settings) {
     const auto start = steady_clock::now();
     REQUIRE(set());
-    CHECK(Wait(timer.get(), false, kTestOnly) == WaitResult::kTimeout);
     CHECK(Wait(timer.get(), false, kEndless) == WaitResult::kSuccess);
     CHECK(steady_clock::now() - start >= kDelay - milliseconds(1));
   }

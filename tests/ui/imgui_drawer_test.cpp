@@ -1,4 +1,5 @@
 #include <catch2/catch_test_macros.hpp>
+#include <memory>
 
 #include "ui/imgui_fixture.h"
 
@@ -201,8 +202,9 @@ TEST_CASE_METHOD(ImGuiFixture, "a message box ends when another popup displaces 
 }
 
 TEST_CASE_METHOD(ImGuiFixture, "message boxes with the same title have fields of their own") {
-  ImGuiDialog::ShowMessageBox(&drawer, "Title", "a long first message");
-  ImGuiDialog::ShowMessageBox(&drawer, "Title", "second");
+  using Box = std::unique_ptr<ImGuiDialog>;
+  const Box first(ImGuiDialog::ShowMessageBox(&drawer, "Title", "a long first message"));
+  const Box second(ImGuiDialog::ShowMessageBox(&drawer, "Title", "second"));
   Settle();
   const ImVec2 corner = ImGui::FindWindowByName("Title")->Pos;
   Click(static_cast<i32>(corner.x) + 50, static_cast<i32>(corner.y) + 40);

@@ -134,16 +134,22 @@ HostBlending GetHostBlending(const RegisterFile& regs, const RenderTargetOptions
     return Equations(regs.GetBlendControl(target), normalized_color_mask >> (4 * target) & 0xF,
                      components == 4);
   };
+  bool has_divided_target = false;
+  for (u32 i = 0; i < xenos::kMaxColorRenderTargets; ++i) {
+    const reg::RB_COLOR_INFO info = regs.GetColorInfo(i);
+    out.controls[i] = regs.GetBlendControl(i);
+    out.color_scale[i] = out.alpha_scale[i] = std::ldexp(1.0f, info.color_exp_bias);
+    has_divided_target |= IsDividedOnHost(info.color_format);
+  }
+  // The blending of most draws needs no further look.
+  if (options.path != RenderTargetPath::kRtv || !has_divided_target) return out;
+
   bool constant_alpha_is_free = true;
   for (u32 i = 0; i < xenos::kMaxColorRenderTargets; ++i) {
-    out.controls[i] = regs.GetBlendControl(i);
-    out.color_scale[i] = out.alpha_scale[i] = std::ldexp(1.0f, regs.GetColorInfo(i).color_exp_bias);
     const Equations equations = get_equations(i);
     if (equations.color.UsesConstantAlpha() || equations.alpha.UsesConstantAlpha())
       constant_alpha_is_free = false;
   }
-  if (options.path != RenderTargetPath::kRtv) return out;
-
   for (u32 i = 0; i < xenos::kMaxColorRenderTargets; ++i) {
     if (!IsDividedOnHost(regs.GetColorInfo(i).color_format)) continue;
     const Equations equations = get_equations(i);

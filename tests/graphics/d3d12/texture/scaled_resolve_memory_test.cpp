@@ -17,6 +17,16 @@ using gpureplay::Image;
 constexpr u32 kTextureSize = 64, kQuarterSize = 32, kColumns = 5;
 constexpr u32 kSheetSize = kTextureSize * kColumns;
 
+// Draws the texture, with the scale of its coordinates in c0.
+const std::string kSample = R"(
+pixel_shader
+  exec
+    mul r0, r0, c0
+    tfetch2D r0, r0.xy, tf0, MagFilter=point, MinFilter=point
+  alloc colors
+  exece
+    max oC0, r0, r0)";
+
 struct Color {
   float red = 0, green = 0, blue = 0;
 };
@@ -64,15 +74,7 @@ pixel_shader
     }
     scene += fmt::format("\nresolve {} 64x64", addresses[i]);
   }
-  scene += R"(
-constants ps c0 0.015625 0.015625 0 0
-pixel_shader
-  exec
-    mul r0, r0, c0
-    tfetch2D r0, r0.xy, tf0, MagFilter=point, MinFilter=point
-  alloc colors
-  exece
-    max oC0, r0, r0)";
+  scene += "\nconstants ps c0 0.015625 0.015625 0 0" + kSample;
   for (u32 i = 0; i < addresses.size(); ++i) {
     scene += fmt::format("\ntexture tf0 {} 64x64 tiled=1", addresses[i]) +
              place(i % kColumns * kTextureSize, i / kColumns * kTextureSize, kTextureSize) +
@@ -118,14 +120,6 @@ TEST_CASE("a resolve that finds no video memory is reported once and succeeds la
   if (test::LayerSwitches::IsSet("no_sparse_buffers")) SKIP("All memory is taken at once");
   const test::LayerSwitches switches("video_memory=900");
   gpureplay::Replay replay({.variables = {{"resolution_scale", "3"}}});
-  const std::string sample = R"(
-pixel_shader
-  exec
-    mul r0, r0, c0
-    tfetch2D r0, r0.xy, tf0, MagFilter=point, MinFilter=point
-  alloc colors
-  exece
-    max oC0, r0, r0)";
   const std::string present = "\nresolve FRONT 64x64\nswap FRONT 64x64";
   // Textures of 64 MB each fill the memory.
   std::string scene = R"(
@@ -133,7 +127,7 @@ include edram.scene
 surface 64x64
 constants vs c0 0 0 0 1  64 0 0 1  0 64 0 1  64 64 0 1
 constants ps c0 0.015625 0.015625 0 0  0 0.4 0 1)" +
-                      sample;
+                      kSample;
   for (u32 i = 0; i < 5; ++i) {
     scene += fmt::format(
         "\ntexture tf0 0x4000000 2048x{} format=32_32_32_32_FLOAT\ndraw TriangleStrip 4", 2048 - i);
@@ -148,7 +142,7 @@ pixel_shader
     max oC0, c1, c1
 draw TriangleStrip 4)";
   for (u32 i = 0; i < 8; ++i) scene += fmt::format("\nresolve {} 64x64", 0x18000000 + (i << 21));
-  scene += sample + "\ntexture tf0 0x18E00000 64x64 tiled=1\ndraw TriangleStrip 4" + present;
+  scene += kSample + "\ntexture tf0 0x18E00000 64x64 tiled=1\ndraw TriangleStrip 4" + present;
   const auto draw = [&] {
     replay.Run(scene);
     return replay.Capture().Count(0x006600) == 192 * 192;

@@ -112,8 +112,8 @@ X_STATUS Entry::Rename(const std::filesystem::path& destination, bool replace) {
   }
   Entry* existing = folder->GetChild(name);
   if (existing == this) existing = nullptr;
-  const bool in_the_way =
-      existing && (!replace || existing->is_directory() || existing->HasOpenFiles());
+  const bool in_the_way = existing && (!replace || is_directory() || existing->is_directory() ||
+                                       existing->HasOpenFiles());
   if (in_the_way) return status::kObjectNameCollision;
 
   const X_STATUS result = RenameEntryInternal(folder, name);

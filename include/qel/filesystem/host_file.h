@@ -62,6 +62,8 @@ bool GetInfo(const std::filesystem::path& path, FileInfo* out_info);
 // list is incomplete.
 std::vector<FileInfo> ListFiles(const std::filesystem::path& folder,
                                 std::error_code* error = nullptr);
+// That order.
+bool NameLess(const FileInfo& left, const FileInfo& right);
 
 // An open file without a position of its own: several threads may read and write at once.
 class FileHandle {
@@ -78,11 +80,11 @@ class FileHandle {
   // Reading at or past the end fails; a read that reaches the end is shortened.
   bool Read(u64 file_offset, void* buffer, std::size_t length, std::size_t* out_bytes_read);
   [[nodiscard]] bool Write(u64 file_offset, const void* buffer, std::size_t length,
-                           std::size_t* out_bytes_written);
+                           std::size_t* out_bytes_written, std::error_code* error = nullptr);
   std::optional<u64> GetLength() const;
   // Everything but the name and the folder.
   bool GetInfo(FileInfo* out_info) const;
-  bool SetLength(u64 length);
+  bool SetLength(u64 length, std::error_code* error = nullptr);
   // Waits until everything is on the disk. Logs a failure.
   [[nodiscard]] bool Flush();
 

@@ -42,15 +42,6 @@ bool ReadInfo(const std::filesystem::path& path, FileInfo* info, int file = AT_F
   return true;
 }
 
-bool NameLess(const FileInfo& left, const FileInfo& right) {
-  const std::string& a = left.name.native();
-  const std::string& b = right.name.native();
-  const auto upper = [](char c) { return string::upper_ascii(static_cast<u8>(c)); };
-  const auto less = [&](char x, char y) { return upper(x) < upper(y); };
-  if (std::ranges::lexicographical_compare(a, b, less)) return true;
-  return a < b && !std::ranges::lexicographical_compare(b, a, less);
-}
-
 // Opens only regular files and folders. Opening a named pipe would otherwise block until somebody
 // opens its other end; O_NONBLOCK has no effect on the others.
 int OpenPlain(const std::filesystem::path& path, int flags) {
@@ -77,6 +68,15 @@ int OpenDescriptor(const std::filesystem::path& path, u32 access) {
   const int file = OpenPlain(path, O_RDONLY);
   // Without any right to the data, the file's attributes can still be queried.
   return file < 0 && !reads ? OpenPlain(path, O_PATH) : file;
+}
+
+// Why a file could not be changed. EFBIG says that no file on this disk can be so large, but also
+// that this process may not write so much, which is no different from a full disk.
+std::error_code ChangeError() {
+  rlimit limit;
+  const bool is_limited =
+      errno == EFBIG && ::getrlimit(RLIMIT_FSIZE, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY;
+  return {is_limited ? ENOSPC : errno, std::generic_category()};
 }
 
 // Some file systems cannot sync folders, and they report that in different ways.
@@ -178,6 +178,15 @@ bool GetInfo(const std::filesystem::path& path, FileInfo* out_info) {
   return true;
 }
 
+bool NameLess(const FileInfo& left, const FileInfo& right) {
+  const std::string& a = left.name.native();
+  const std::string& b = right.name.native();
+  const auto upper = [](char c) { return string::upper_ascii(static_cast<u8>(c)); };
+  const auto less = [&](char x, char y) { return upper(x) < upper(y); };
+  if (std::ranges::lexicographical_compare(a, b, less)) return true;
+  return a < b && !std::ranges::lexicographical_compare(b, a, less);
+}
+
 std::vector<FileInfo> ListFiles(const std::filesystem::path& folder, std::error_code* error_out) {
   std::vector<FileInfo> files;
   std::error_code error;
@@ -228,13 +237,14 @@ bool FileHandle::Read(u64 file_offset, void* buffer, std::size_t length,
 }
 
 bool FileHandle::Write(u64 file_offset, const void* buffer, std::size_t length,
-                       std::size_t* out_bytes_written) {
+                       std::size_t* out_bytes_written, std::error_code* error) {
   *out_bytes_written = 0;
   while (*out_bytes_written < length) {
     const ssize_t count = ::pwrite(descriptor_, static_cast<const u8*>(buffer) + *out_bytes_written,
                                    length - *out_bytes_written, file_offset + *out_bytes_written);
     if (count < 0 && errno == EINTR) continue;
     if (count <= 0) {
+      if (error) *error = ChangeError();
       // Logged, because games seldom tell their players why a save failed.
       QEL_LOG_ERROR(log::core, "Cannot write to {}: {}", path_to_utf8(path_), std::strerror(errno));
       return false;
@@ -252,7 +262,11 @@ std::optional<u64> FileHandle::GetLength() const {
 
 bool FileHandle::GetInfo(FileInfo* out_info) const { return ReadInfo({}, out_info, descriptor_); }
 
-bool FileHandle::SetLength(u64 length) { return ::ftruncate(descriptor_, length) == 0; }
+bool FileHandle::SetLength(u64 length, std::error_code* error) {
+  if (::ftruncate(descriptor_, length) == 0) return true;
+  if (error) *error = ChangeError();
+  return false;
+}
 
 bool FileHandle::Flush() { return Sync(descriptor_, path_); }
 

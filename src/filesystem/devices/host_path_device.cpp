@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <limits>
 #include <memory>
 #include <mutex>
@@ -116,18 +117,20 @@ class HostPathFile final : public File {
     constexpr u32 kRights = kAccessGenericWrite | kAccessWriteData | kAccessAppendData;
     const X_STATUS check = CheckChange(kRights, byte_offset, buffer.size());
     if (check != status::kSuccess) return check;
+    std::error_code error;
     const bool written =
-        handle_->Write(byte_offset, buffer.data(), buffer.size(), out_bytes_written);
+        handle_->Write(byte_offset, buffer.data(), buffer.size(), out_bytes_written, &error);
     entry_->Refresh(*handle_);
-    return ChangeResult(written);
+    return ChangeResult(written, error);
   }
 
   X_STATUS SetLength(u64 length) override {
     const X_STATUS check = CheckChange(kAccessGenericWrite | kAccessWriteData, length, 0);
     if (check != status::kSuccess) return check;
-    const bool changed = handle_->SetLength(length);
+    std::error_code error;
+    const bool changed = handle_->SetLength(length, &error);
     entry_->Refresh(*handle_);
-    return ChangeResult(changed);
+    return ChangeResult(changed, error);
   }
 
   X_STATUS Flush() override {
@@ -152,10 +155,10 @@ class HostPathFile final : public File {
 
   static X_STATUS Result(bool success) { return success ? status::kSuccess : status::kEndOfFile; }
 
-  X_STATUS ChangeResult(bool success) {
+  X_STATUS ChangeResult(bool success, std::error_code error) {
     has_unflushed_data_ = true;
     entry_->OnChange();
-    if (!success) entry_->host_device()->OnWriteFailed();
+    if (!success) entry_->host_device()->OnWriteFailed(error);
     return Result(success);
   }
 
@@ -355,12 +358,13 @@ std::unique_ptr<memory::MappedMemory> HostPathEntry::OpenMapped(memory::MappedMe
   return memory::MappedMemory::Open(host_path(), mode, offset, length);
 }
 
-bool CreateOnHost(const std::filesystem::path& path, bool is_folder) {
-  std::error_code error;
-  if (is_folder) return std::filesystem::create_directory(path, error);
+bool CreateOnHost(const std::filesystem::path& path, bool is_folder, std::error_code* error) {
+  if (is_folder) return std::filesystem::create_directory(path, *error);
   // Exclusively, so that a file created at this moment keeps its content.
   FILE* const file = OpenFile(path, "wbx");
-  return file && std::fclose(file) == 0;
+  if (file && std::fclose(file) == 0) return true;
+  *error = {errno, std::generic_category()};
+  return false;
 }
 
 std::unique_ptr<Entry> HostPathEntry::CreateEntryInternal(std::string_view name, u32 attributes) {
@@ -368,8 +372,9 @@ std::unique_ptr<Entry> HostPathEntry::CreateEntryInternal(std::string_view name,
   const OwnChange change(this);
   const std::filesystem::path path = HostPathOf(to_path(name));
   FileInfo info;
-  if (!CreateOnHost(path, attributes & kAttributeDirectory) || !GetInfo(path, &info)) {
-    host_device()->OnWriteFailed();
+  std::error_code error;
+  if (!CreateOnHost(path, attributes & kAttributeDirectory, &error) || !GetInfo(path, &info)) {
+    host_device()->OnWriteFailed(error);
     return nullptr;
   }
   return std::make_unique<HostPathEntry>(host_device(), this, info);
@@ -403,7 +408,7 @@ X_STATUS HostPathEntry::RenameEntryInternal(Entry* new_parent, std::string_view 
   std::error_code error;
   std::filesystem::rename(from, to, error);
   if (error) {
-    host_device()->OnWriteFailed();
+    host_device()->OnWriteFailed(error);
     QEL_LOG_ERROR(log::fs, "RenameEntryInternal: failed to rename '{}' to '{}': {}",
                   path_to_utf8(from), path_to_utf8(to), error.message());
     return status::kAccessDenied;
@@ -448,6 +453,13 @@ bool HostPathDevice::Sync() {
   for (Entry* const entry : changed) synced &= static_cast<HostPathEntry*>(entry)->Sync();
   if (!synced) OnWriteFailed();
   return synced;
+}
+
+void HostPathDevice::OnWriteFailed(std::error_code error) {
+  const bool fails_on_any_disk = error == std::errc::bad_address ||
+                                 error == std::errc::file_too_large ||
+                                 error == std::errc::filename_too_long;
+  if (!fails_on_any_disk) has_failed_writes_ = true;
 }
 
 void HostPathDevice::AddChanged(Entry* entry) {

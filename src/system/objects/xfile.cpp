@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdint>
 #include <cstring>
 #include <span>
 #include <string>
@@ -32,6 +33,20 @@ const memory::BaseHeap* FindHeap(const memory::Memory& memory, u32 address, u32 
   const u64 last = u64{address} + std::max(length, 1u) - 1;
   const memory::BaseHeap* const heap = memory.LookupHeap(address);
   return heap && last < u64{heap->heap_base()} + heap->heap_size() ? heap : nullptr;
+}
+
+// Asks the host, because physical memory can be used at addresses where no heap has allocated it.
+bool IsReadable(std::span<const u8> buffer) {
+  const std::size_t page_size = memory::page_size();
+  for (std::size_t offset = 0; offset < buffer.size();) {
+    memory::PageAccess access;
+    const u8* const address = buffer.data() + offset;
+    if (!memory::QueryProtect(address, &access) || access == memory::PageAccess::kNoAccess) {
+      return false;
+    }
+    offset += page_size - reinterpret_cast<std::uintptr_t>(address) % page_size;
+  }
+  return true;
 }
 
 // A convention from DOS: "*.*" also matches names without a dot.
@@ -122,11 +137,11 @@ X_STATUS XFile::Write(u32 guest_buffer, u32 length, u64 offset, u32* bytes_writt
   std::lock_guard lock(mutex_);
   u64 count = 0;
   X_STATUS result = status::kAccessViolation;
-  if (FindHeap(*memory(), guest_buffer, length)) {
+  const std::span<const u8> data(memory()->TranslateVirtual(guest_buffer), length);
+  if (FindHeap(*memory(), guest_buffer, length) && IsReadable(data)) {
     std::unique_lock append_lock(append_mutex, std::defer_lock);
     if (offset == kEndOfFile) append_lock.lock();
     offset = ToPosition(offset);
-    const std::span<const u8> data(memory()->TranslateVirtual(guest_buffer), length);
     result = file_->WriteSync(data, offset, &count);
   }
   return FinishTransfer(result, offset, count, bytes_written, apc_context, true);

@@ -8,6 +8,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <system_error>
 #include <vector>
 
 namespace qel::filesystem {
@@ -35,14 +36,15 @@ class HostPathDevice : public Device {
   [[nodiscard]] bool Sync();
   // When the guest last changed or flushed something, or the clock's epoch if it never did.
   Clock::time_point last_change() const { return last_change_; }
-  // Whether the host has ever failed to create, write, resize, rename or sync something.
+  // Whether the disk has ever failed to create, write, resize, rename or sync something.
   bool has_failed_writes() const { return has_failed_writes_; }
 
   // For the device's entries and whoever else changes the folder on the guest's behalf.
   void OnChange() { last_change_ = Clock::now(); }
   // `entry` has to be synced.
   void AddChanged(Entry* entry);
-  void OnWriteFailed() { has_failed_writes_ = true; }
+  // Errors that no disk could avoid are the title's mistakes, and lose no data.
+  void OnWriteFailed(std::error_code error = {});
 
   bool is_read_only() const override { return read_only_; }
   bool allow_share_delete() const override { return allow_share_delete_; }

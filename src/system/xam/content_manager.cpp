@@ -120,7 +120,7 @@ std::vector<XCONTENT_AGGREGATE_DATA> ContentManager::ListContent(u32 device_id, 
 
 bool ContentManager::ContentExists(u64 xuid, const XCONTENT_AGGREGATE_DATA& data) const {
   const auto path = ResolvePackagePath(xuid, data);
-  return path && Exists(*path);
+  return path && IsFolder(*path);
 }
 
 X_RESULT ContentManager::ReadContentHeaderFile(std::string_view file_name, u64 xuid, u32 title_id,
@@ -174,16 +174,16 @@ X_RESULT ContentManager::CreateContent(std::string_view root_name, u64 xuid,
   if (open_packages_.contains(string::string_key_case(root_name))) return error::kAlreadyExists;
   const auto path = ResolvePackagePath(xuid, data);
   if (!path) return error::kAccessDenied;
-  if (Exists(*path)) return error::kAlreadyExists;
+  if (IsFolder(*path)) return error::kAlreadyExists;
   ForgetReplaced(*path);
   if (!ReplacedPackage::Recover(*path)) return error::kAccessDenied;
-  if (Exists(*path)) return error::kAlreadyExists;
+  if (IsFolder(*path)) return error::kAlreadyExists;
   return CreatePackage(*path, root_name, xuid, data);
 }
 
 X_RESULT ContentManager::CreatePackage(const fs::path& path, std::string_view root_name, u64 xuid,
                                        const XCONTENT_AGGREGATE_DATA& data) {
-  if (!CreateFolder(path)) return error::kAccessDenied;
+  if (!KeepFileInTheWay(path) || !CreateFolder(path)) return error::kAccessDenied;
   const X_RESULT result = AttachPackage(root_name, xuid, data, /*is_new=*/true);
   if (error::Failed(result)) RemoveEmptyFolder(path);
   return result;
@@ -194,7 +194,7 @@ X_RESULT ContentManager::OpenContent(std::string_view root_name, u64 xuid,
   const std::lock_guard lock(mutex_);
   if (open_packages_.contains(string::string_key_case(root_name))) return error::kAlreadyExists;
   const auto path = ResolvePackagePath(xuid, data);
-  if (!path || !Exists(*path)) return error::kFileNotFound;
+  if (!path || !IsFolder(*path)) return error::kFileNotFound;
   if (!RecoverPackage(*path)) return error::kAccessDenied;
   return AttachPackage(root_name, xuid, data, /*is_new=*/FindReplaced(*path) != nullptr);
 }
@@ -263,8 +263,10 @@ X_RESULT ContentManager::RemovePackage(u64 xuid, const XCONTENT_AGGREGATE_DATA& 
   } else if (!ReplacedPackage::Recover(*folder)) {
     return error::kAccessDenied;
   }
+  // A file there is no package, and may be the user's only copy.
+  const bool is_file = Exists(*folder) && !IsFolder(*folder);
   std::error_code failure;
-  const bool had_folder = fs::remove_all(*folder, failure) != 0;
+  const bool had_folder = !is_file && fs::remove_all(*folder, failure) != 0;
   if (failure) {
     LogFailure("delete", *folder, failure);
     return error::kAccessDenied;
@@ -303,8 +305,8 @@ X_RESULT ContentManager::SetContentThumbnail(u64 xuid, const XCONTENT_AGGREGATE_
   const auto folder = ResolvePackagePath(xuid, data);
   if (!folder) return error::kFileNotFound;
   if (!RecoverPackage(*folder)) return error::kAccessDenied;
-  const bool existed = Exists(*folder);
-  if (!CreateFolder(*folder)) return error::kFileNotFound;
+  const bool existed = IsFolder(*folder);
+  if (!KeepFileInTheWay(*folder) || !CreateFolder(*folder)) return error::kFileNotFound;
   const fs::path path = *folder / kThumbnailName;
   const std::error_code failure =
       filesystem::ReplaceFile(path, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});

@@ -68,6 +68,7 @@ X_RESULT ContentManager::ReplaceContent(std::string_view root_name, u64 xuid,
   const std::lock_guard lock(mutex_);
   const auto path = ResolvePackagePath(xuid, data);
   if (!path || IsMounted(*path) || IsContentOpen(data)) return error::kAccessDenied;
+  if (!IsFolder(*path)) return error::kFileNotFound;
   // A new version that was closed without any data gives way to the old one first.
   ForgetReplaced(*path);
   std::unique_ptr<ReplacedPackage> replaced = ReplacedPackage::Lock(*path);

@@ -19,6 +19,11 @@ bool Exists(const fs::path& path) {
   return fs::exists(path, error);
 }
 
+bool IsFolder(const fs::path& path) {
+  std::error_code error;
+  return fs::is_directory(path, error);
+}
+
 fs::path FindIgnoringCase(const fs::path& folder, const std::string& name) {
   if (Exists(folder / name)) return folder / name;
   const std::string wanted = FoldCase(name);
@@ -39,6 +44,25 @@ bool CreateFolder(const fs::path& folder) {
   fs::create_directories(folder, error);
   if (error) LogFailure("create", folder, error);
   return !error;
+}
+
+bool KeepFileInTheWay(const fs::path& path) {
+  if (!Exists(path) || IsFolder(path)) return true;
+  fs::path kept;
+  std::error_code error;
+  int number = 0;
+  do {
+    kept = path;
+    kept += fmt::format(".kept{}", ++number);
+  } while (fs::exists(fs::symlink_status(kept, error)));
+  fs::rename(path, kept, error);
+  if (error) {
+    LogFailure("move", path, error);
+    return false;
+  }
+  QEL_LOG_WARN(log::sys, "Content: {} was a file, where the game needs a folder. It is kept as {}",
+               path_to_utf8(path), path_to_utf8(kept));
+  return true;
 }
 
 void LogFailure(std::string_view action, const fs::path& path, std::error_code error) {

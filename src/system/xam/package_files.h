@@ -21,11 +21,17 @@ bool Exists(const std::filesystem::path& path);
 std::filesystem::path FindIgnoringCase(const std::filesystem::path& folder,
                                        const std::string& name);
 
+bool IsFolder(const std::filesystem::path& path);
+
 // The header that belongs to a package's folder. It need not exist.
 std::filesystem::path FindHeader(const std::filesystem::path& package);
 
 // With all that are missing above it. Logs a failure.
 bool CreateFolder(const std::filesystem::path& folder);
+
+// Makes way for a package's folder: a file there, such as one of the console's packages, gets a new
+// name beside it, which is logged. False if that fails.
+bool KeepFileInTheWay(const std::filesystem::path& path);
 
 void LogFailure(std::string_view action, const std::filesystem::path& path, std::error_code error);
 

@@ -226,6 +226,7 @@ bool ReplacedPackage::PutBack() const {
 }
 
 bool ReplacedPackage::RemoveNewVersion() const {
+  if (!KeepFileInTheWay(path_)) return false;
   if (!Exists(path_)) return true;
   const bool is_empty = IsEmpty();
   if (is_empty || !HasRoomToSpare(place_)) {

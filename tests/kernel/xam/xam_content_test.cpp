@@ -5,6 +5,7 @@
 #include <catch2/generators/catch_generators.hpp>
 #include <functional>
 
+#include "captured_log.h"
 #include "kernel/xam/xam_fixture.h"
 
 namespace {
@@ -198,6 +199,7 @@ TEST_CASE_METHOD(ContentFixture, "a save can be closed while other threads ask f
 TEST_CASE_METHOD(ContentFixture, "a game's mistake does not make its new save count as failed") {
   game.Write(saves / "slot/file", "old");
   REQUIRE(Create("save", "slot", kCreateAlways) == 0);
+  filesystem::VirtualFileSystem& files = *kernel->file_system();
   const u32 file = CreateFile("save:\\file");
   REQUIRE(Run("WriteFile", file, NewText("new"), 3, 0, 0) == 1);
   CHECK(CreateFile("save:\\file\\below") == 0xFFFFFFFF);
@@ -209,8 +211,49 @@ TEST_CASE_METHOD(ContentFixture, "a game's mistake does not make its new save co
   Run("SetFilePointer", file, -10, 0, 0);
   CHECK(Run("WriteFile", file, NewText("new"), 3, 0, 0) == 0);
   CHECK(Run("SetEndOfFile", file) == 0);
+  // Not every file system refuses this.
+  Run("SetFilePointer", file, 0, New<be_u32>(1 << 13), 0);
+  Run("WriteFile", file, NewText("new"), 3, 0, 0);
+  Run("SetEndOfFile", file);
+  Run("SetFilePointer", file, 3, 0, 0);
+  CHECK(Run("SetEndOfFile", file) == 1);
+
+  // Memory of which only the first page is committed.
+  memory::BaseHeap& heap = *memory.LookupHeapByType(false, 0x1000);
+  constexpr u32 kReadWrite = memory::kMemoryProtectRead | memory::kMemoryProtectWrite;
+  u32 buffer;
+  REQUIRE(heap.Alloc(0x2000, 0, memory::kMemoryAllocationReserve, kReadWrite, false, &buffer));
+  REQUIRE(heap.AllocFixed(buffer, 0x1000, 0, memory::kMemoryAllocationCommit, kReadWrite));
+  for (const u32 address : {buffer, buffer + 0x1000}) {
+    CHECK(Run("WriteFile", file, address, 0x1001, 0, 0) == 0);
+  }
+
+  REQUIRE(Run("CreateDirectoryA", NewText("save:\\folder"), 0) == 1);
+  REQUIRE(Run("CloseHandle", CreateFile("save:\\closed")) == 1);
+  CHECK(files.ResolvePath("save:\\folder")->Rename("save:\\closed", true) == 0xC0000035);
+  std::string deep = "save:";
+  for (int i = 0; i < 50; ++i) {
+    deep += '\\' + std::string(100, 'x');
+    Run("CreateDirectoryA", NewText(deep), 0);
+  }
+  CHECK_FALSE(files.ResolvePath(deep));
+
   CHECK(Close("save") == 0);
   CHECK(ReadAll(saves / "slot/file") == "new");
+}
+
+TEST_CASE_METHOD(ContentFixture, "a save can be written beyond 4 GiB, and from any address") {
+  game.Write(saves / "slot/file", "old");
+  REQUIRE(Create("save", "slot", kCreateAlways) == 0);
+  const u32 file = CreateFile("save:\\file");
+  // The same physical memory has several addresses, of which the heap knows only one.
+  const u32 buffer = memory.SystemHeapAlloc(0x1000, 0x1000, memory::kSystemHeapPhysical);
+  std::memcpy(memory.TranslateVirtual(buffer), "new", 3);
+  const u32 other_address = 0xA0000000 + memory.GetPhysicalAddress(buffer);
+  Run("SetFilePointer", file, 0, New<be_u32>(1), 0);
+  CHECK(Run("WriteFile", file, other_address, 3, 0, 0) == 1);
+  CHECK(Close("save") == 0);
+  CHECK(fs::file_size(saves / "slot/file") == (u64{1} << 32) + 3);
 }
 
 TEST_CASE_METHOD(ContentFixture, "a save's thumbnail is none of the game's files") {
@@ -234,10 +277,37 @@ TEST_CASE_METHOD(ContentFixture, "a package that cannot be mounted does not coun
   CHECK(Close("game") == 2);
   CHECK(List().empty());
   CHECK(kernel->file_system()->ResolvePath("game:\\default.xex"));
+}
 
-  game.Write(saves / "file", "not a folder");
-  CHECK(Create("save", "file", kOpenExisting) == 5);
-  CHECK(Close("save") == 2);
+TEST_CASE_METHOD(ContentFixture, "a save of the console is kept, and a game can use its name") {
+  game.Write(saves / "slot", "console's 1");
+  CHECK(List().empty());
+  CHECK(Create("save", "slot", kOpenExisting) == 3);
+  CHECK(Create("save", "slot", kTruncateExisting) == 3);
+  CHECK(Delete("slot") == 2);
+  CHECK(content.UnmountAndDeleteContent(kXuid, Package("slot")) == 2);
+  CHECK(content.ReplaceContent("save", kXuid, Package("slot")) == 2);
+  CHECK(ReadAll(saves / "slot") == "console's 1");
+
+  const CapturedLog log;
+  int count = 1;
+  for (const u32 mode : {kCreateNew, kCreateAlways, kOpenAlways}) {
+    CAPTURE(mode);
+    CHECK(Create("save", "slot", mode) == 0);
+    CHECK(*disposition == 1);
+    CHECK(Close("save") == 0);
+    CHECK(Create("save", "slot", kCreateAlways) == 0);
+    CHECK(Close("save") == 0);
+    CHECK(Delete("slot") == 0);
+    game.Write(saves / "slot", "console's " + std::to_string(++count));
+  }
+  CHECK(Run("XamContentSetThumbnail", 0, New(Package("slot")), NewText("png!"), 4, 0) == 0);
+  REQUIRE(log.Messages().size() == 4);
+  for (int i = 1; i <= 4; ++i) {
+    const fs::path kept = saves / ("slot.kept" + std::to_string(i));
+    CHECK(ReadAll(kept) == "console's " + std::to_string(i));
+    CHECK(log.Messages()[i - 1].ends_with(kept.string()));
+  }
 }
 
 TEST_CASE_METHOD(ContentFixture, "a save is not replaced by one that cannot be mounted") {

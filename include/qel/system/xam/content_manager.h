@@ -23,6 +23,7 @@ class ReplacedPackage;
 // Saved games and downloadable content. Each package is a host folder below the content root:
 //
 //   XUID/TITLE/TYPE/NAME/                  its files, and "__thumbnail.png"
+//   XUID/TITLE/TYPE/NAME.kept1             a file that was in the folder's way
 //   XUID/TITLE/Headers/TYPE/NAME.header    its descriptor
 //   XUID/TITLE/Replaced/TYPE/NAME/         other versions of it, such as the old one while the game
 //                                          writes a new one

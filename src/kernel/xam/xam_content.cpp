@@ -87,9 +87,7 @@ struct CreateRequest {
     Content().CloseContent(root_name);
     if (!exists) return Create();
     const X_RESULT result = Content().ReplaceContent(root_name, owner, data);
-    if (error::Failed(result)) return {result};
-    Content().WriteContentHeaderFile(owner, data);
-    return {result, kCreated};
+    return {result, error::Failed(result) ? kNothing : kCreated};
   }
 
   std::string root_name;

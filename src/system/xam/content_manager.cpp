@@ -10,11 +10,11 @@
 #include <qel/system/xam/user_profile.h>
 
 #include <algorithm>
-#include <cstring>
 #include <ranges>
 #include <utility>
 
 #include "system/xam/package_files.h"
+#include "system/xam/package_moves.h"
 #include "system/xam/replaced_package.h"
 
 namespace qel::system::xam {
@@ -35,8 +35,22 @@ u64 StorageOwner(u64 xuid, XContentType type) {
   return type == XContentType::kMarketplaceContent ? kAllUsers : xuid;
 }
 
-std::string TypeFolderName(XContentType type) {
-  return fmt::format("{:08X}", std::to_underlying(type));
+// The packages in a folder, with those that are being moved.
+std::vector<filesystem::FileInfo> ListPackages(const fs::path& folder,
+                                               const PackageMoves::Look& look) {
+  using filesystem::FileInfo;
+  std::vector<FileInfo> packages = filesystem::ListFiles(folder);
+  std::erase_if(packages,
+                [](const FileInfo& entry) { return entry.type != FileInfo::Type::kDirectory; });
+  for (const PackageMoves::Package& moved : look.packages()) {
+    const FileInfo entry = {.type = FileInfo::Type::kDirectory, .name = moved.path.filename()};
+    const bool is_found =
+        std::ranges::find(packages, entry.name, &FileInfo::name) != packages.end();
+    if (moved.path.parent_path() == folder && !is_found) {
+      packages.insert(std::ranges::upper_bound(packages, entry, filesystem::NameLess), entry);
+    }
+  }
+  return packages;
 }
 
 // Undoes a failed creation, which would otherwise be listed as a package.
@@ -48,7 +62,9 @@ void RemoveEmptyFolder(const fs::path& folder) {
 }  // namespace
 
 ContentManager::ContentManager(KernelState* kernel_state, fs::path root)
-    : kernel_state_(kernel_state), root_(std::move(root)) {}
+    : kernel_state_(kernel_state),
+      root_(std::move(root)),
+      moves_(std::make_unique<PackageMoves>()) {}
 
 u32 ContentManager::ResolveTitleId(u32 title_id) const {
   return title_id == kRunningTitle ? kernel_state_->title_id() : title_id;
@@ -89,47 +105,52 @@ std::vector<XCONTENT_AGGREGATE_DATA> ContentManager::ListContent(u32 device_id, 
                                                                  u32 title_id) const {
   std::vector<XCONTENT_AGGREGATE_DATA> packages;
   const fs::path folder = ResolvePackageRoot(xuid, type, title_id);
-  for (const auto& entry : filesystem::ListFiles(folder)) {
-    if (entry.type != filesystem::FileInfo::Type::kDirectory) continue;
+  const PackageMoves::Look look(*moves_);
+  for (const filesystem::FileInfo& entry : ListPackages(folder, look)) {
     // Cut to fit a descriptor, the name could be that of another package.
     if (entry.name.native().size() > sizeof(XCONTENT_DATA::file_name_raw)) {
       QEL_LOG_WARN(log::sys, "Content: {} is not listed, because its name has more than {} bytes",
                    path_to_utf8(folder / entry.name), sizeof(XCONTENT_DATA::file_name_raw));
       continue;
     }
-    XCONTENT_AGGREGATE_DATA data = {};
-    // The header of a save that the user copied still names the original, which the title would
-    // then open, overwrite or delete in place of the copy.
-    const bool has_own_header =
-        !error::Failed(ReadContentHeaderFile(entry.name.string(), xuid, title_id, type, data)) &&
-        data.content_type == type &&
-        FindIgnoringCase(folder, data.file_name()) == folder / entry.name;
-    if (!has_own_header) {
-      data = {};
-      data.device_id = device_id;
-      data.content_type = type;
-      data.set_display_name(path_to_utf16(entry.name));
-      data.set_file_name(entry.name.string());
-      data.xuid = xuid;
-      data.title_id = ResolveTitleId(title_id);
+    auto header = ResolvePackageHeaderPath(entry.name.string(), xuid, title_id, type)
+                      .and_then([&](const fs::path& path) {
+                        return ReadOwnHeader(path, folder / entry.name);
+                      });
+    const auto moved = look.packages();
+    const auto found = std::ranges::find(moved, folder / entry.name, &PackageMoves::Package::path);
+    if (found != moved.end()) header = found->header;
+    if (!header) {
+      header.emplace();
+      header->device_id = device_id;
+      header->content_type = type;
+      header->set_display_name(path_to_utf16(entry.name));
+      header->set_file_name(entry.name.string());
+      header->xuid = xuid;
+      header->title_id = ResolveTitleId(title_id);
     }
-    packages.push_back(data);
+    packages.push_back(*header);
   }
   return packages;
 }
 
 bool ContentManager::ContentExists(u64 xuid, const XCONTENT_AGGREGATE_DATA& data) const {
+  const PackageMoves::Look look(*moves_);
   const auto path = ResolvePackagePath(xuid, data);
-  return path && IsFolder(*path);
+  if (!path) return false;
+  return IsFolder(*path) ||
+         std::ranges::any_of(look.packages(), [&](const PackageMoves::Package& moved) {
+           return FoldCase(moved.path.string()) == FoldCase(path->string());
+         });
 }
 
 X_RESULT ContentManager::ReadContentHeaderFile(std::string_view file_name, u64 xuid, u32 title_id,
                                                XContentType type,
                                                XCONTENT_AGGREGATE_DATA& data) const {
-  const auto bytes =
-      ResolvePackageHeaderPath(file_name, xuid, title_id, type).and_then(filesystem::ReadFileBytes);
-  if (!bytes || bytes->size() < sizeof(data)) return error::kFileNotFound;
-  std::memcpy(&data, bytes->data(), sizeof(data));
+  const auto header =
+      ResolvePackageHeaderPath(file_name, xuid, title_id, type).and_then(ReadHeader);
+  if (!header) return error::kFileNotFound;
+  data = *header;
   return error::kSuccess;
 }
 
@@ -207,8 +228,9 @@ X_RESULT ContentManager::DetachPackage(PackageTable::iterator package) {
   const fs::path path = package->second->package_path();
   open_packages_.erase(package);
   ReplacedPackage* const replaced = FindReplaced(path);
-  if (replaced && replaced->is_incomplete() && !IsMounted(path) && replaced->Resolve()) {
-    ForgetReplaced(path);
+  if (replaced && replaced->is_incomplete() && !IsMounted(path)) {
+    const PackageMoves::Move move(*moves_, path);
+    if (replaced->Resolve()) ForgetReplaced(path);
   }
   return result;
 }

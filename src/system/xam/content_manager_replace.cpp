@@ -19,6 +19,7 @@
 #include <utility>
 
 #include "system/xam/package_files.h"
+#include "system/xam/package_moves.h"
 #include "system/xam/replaced_package.h"
 
 // Replacing a package, and getting what the game writes safely onto the disk.
@@ -69,6 +70,7 @@ X_RESULT ContentManager::ReplaceContent(std::string_view root_name, u64 xuid,
   const auto path = ResolvePackagePath(xuid, data);
   if (!path || IsMounted(*path) || IsContentOpen(data)) return error::kAccessDenied;
   if (!IsFolder(*path)) return error::kFileNotFound;
+  const PackageMoves::Move move(*moves_, *path);
   // A new version that was closed without any data gives way to the old one first.
   ForgetReplaced(*path);
   std::unique_ptr<ReplacedPackage> replaced = ReplacedPackage::Lock(*path);
@@ -77,6 +79,7 @@ X_RESULT ContentManager::ReplaceContent(std::string_view root_name, u64 xuid,
   if (error::Failed(result)) {
     replaced->Resolve();
   } else {
+    WriteContentHeaderFile(xuid, data);
     replaced_packages_.push_back(std::move(replaced));
   }
   return result;

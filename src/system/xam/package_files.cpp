@@ -5,6 +5,9 @@
 #include <qel/path.h>
 #include <qel/string/utf8.h>
 
+#include <cstring>
+#include <utility>
+
 namespace qel::system::xam {
 
 namespace fs = std::filesystem;
@@ -37,6 +40,27 @@ fs::path FindHeader(const fs::path& package) {
   const fs::path type = package.parent_path();
   return FindIgnoringCase(type.parent_path() / "Headers" / type.filename(),
                           package.filename().string() + ".header");
+}
+
+std::optional<XCONTENT_AGGREGATE_DATA> ReadHeader(const fs::path& path) {
+  const auto bytes = filesystem::ReadFileBytes(path);
+  XCONTENT_AGGREGATE_DATA data;
+  if (!bytes || bytes->size() < sizeof(data)) return std::nullopt;
+  std::memcpy(&data, bytes->data(), sizeof(data));
+  return data;
+}
+
+std::string TypeFolderName(XContentType type) {
+  return fmt::format("{:08X}", std::to_underlying(type));
+}
+
+std::optional<XCONTENT_AGGREGATE_DATA> ReadOwnHeader(const fs::path& header,
+                                                     const fs::path& package) {
+  const fs::path folder = package.parent_path();
+  const auto data = ReadHeader(header);
+  const bool is_own = data && TypeFolderName(data->content_type) == folder.filename() &&
+                      FindIgnoringCase(folder, data->file_name()) == package;
+  return is_own ? data : std::nullopt;
 }
 
 bool CreateFolder(const fs::path& folder) {

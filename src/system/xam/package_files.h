@@ -1,6 +1,9 @@
 #pragma once
 
+#include <qel/system/xam/content_data.h>
+
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <system_error>
@@ -25,6 +28,15 @@ bool IsFolder(const std::filesystem::path& path);
 
 // The header that belongs to a package's folder. It need not exist.
 std::filesystem::path FindHeader(const std::filesystem::path& package);
+// Nothing if it is missing or damaged.
+std::optional<XCONTENT_AGGREGATE_DATA> ReadHeader(const std::filesystem::path& header);
+// Nor if it names another package: that of a save which the user copied still names the original,
+// which the title would then open, overwrite or delete in place of the copy.
+std::optional<XCONTENT_AGGREGATE_DATA> ReadOwnHeader(const std::filesystem::path& header,
+                                                     const std::filesystem::path& package);
+
+// The folder of all packages of a type.
+std::string TypeFolderName(XContentType type);
 
 // With all that are missing above it. Logs a failure.
 bool CreateFolder(const std::filesystem::path& folder);

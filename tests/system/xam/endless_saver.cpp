@@ -43,8 +43,8 @@ void ReplaceSave(KernelState& kernel, u8 letter) {
     content.ReplaceContent("save", 0, data);
   } else {
     content.CreateContent("save", 0, data);
+    content.WriteContentHeaderFile(0, data);
   }
-  content.WriteContentHeaderFile(0, data);
 
   WriteFile(kernel, "save:\\data", letter);
   WriteFile(kernel, "save:\\more", letter);

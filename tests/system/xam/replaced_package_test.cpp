@@ -1,5 +1,6 @@
 #include <qel/filesystem/entry.h>
 #include <qel/filesystem/vfs.h>
+#include <qel/string/utf8.h>
 #include <qel/thread/thread.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -13,6 +14,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <functional>
 #include <optional>
 #include <thread>
 
@@ -33,6 +35,8 @@ int folder_sync_error = 0;
 std::string failing_folders;  // What their paths contain.
 int file_sync_error = 0;
 std::optional<u64> room_on_disk;
+int rename_error = 0;
+std::function<void()> after_disk_call;  // a rename or a sync
 
 constexpr u32 kCreateAlways = 2;
 constexpr u32 kOpenExisting = 3;
@@ -122,6 +126,41 @@ TEST_CASE_METHOD(ReplacementFixture, "an old save comes back until the new one i
   CHECK(Look(game.path()) == kNew);
   CHECK_FALSE(fs::exists(saves / "../Replaced"));
   CHECK(log.Messages().empty());
+}
+
+TEST_CASE_METHOD(ReplacementFixture, "a save is there at every moment while it is overwritten") {
+  // Another thread looks, so that the test hangs if it has to wait for the one that saves.
+  int look_count = 0;
+  std::vector<std::string> mistakes;
+  after_disk_call = [&] {
+    std::jthread([&] {
+      ++look_count;
+      const auto list = content.ListContent(1, kXuid, system::XContentType::kSavedGame);
+      const std::u16string name = list.size() == 1 ? list[0].display_name() : u"";
+      if (name != u"Old" && name != u"New")
+        mistakes.push_back("listed as " + string::to_utf8(name));
+      if (!content.ContentExists(kXuid, Package("SLOT"))) mistakes.push_back("does not exist");
+    });
+  };
+  const bool fits = GENERATE(true, false);
+  CHECK(Create("New") == 0);
+  {
+    const auto full = fits ? nullptr : std::make_unique<FullDisk>();
+    CHECK(Close(Write("new")));
+  }
+  CHECK(ClosePackage() == (fits ? 0 : 5));
+  after_disk_call = nullptr;
+  CHECK(mistakes == std::vector<std::string>());
+  CHECK(look_count > 5);
+  CHECK(Look(game.path()).live == (fits ? "new" : "old"));
+}
+
+TEST_CASE_METHOD(ReplacementFixture, "a file that cannot be kept stays in a save's way") {
+  game.Write(saves / "console", "console's");
+  rename_error = EIO;
+  CHECK(content.CreateContent("other", kXuid, Package("console")) == 5);
+  rename_error = 0;
+  CHECK(ReadAll(saves / "console") == "console's");
 }
 
 TEST_CASE_METHOD(ReplacementFixture,
@@ -433,7 +472,18 @@ extern "C" int statvfs(const char* path, struct statvfs* status) {
   return 0;
 }
 
+extern "C" int rename(const char* from, const char* to) {
+  if (rename_error != 0) {
+    errno = rename_error;
+    return -1;
+  }
+  const int result = static_cast<int>(syscall(SYS_rename, from, to));
+  if (after_disk_call) after_disk_call();
+  return result;
+}
+
 extern "C" int fsync(int file) {
+  if (after_disk_call) after_disk_call();
   struct stat status;
   const bool is_folder = fstat(file, &status) == 0 && S_ISDIR(status.st_mode);
   const auto path = fs::read_symlink("/proc/self/fd/" + std::to_string(file)).string();

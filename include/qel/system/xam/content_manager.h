@@ -18,6 +18,7 @@
 
 namespace qel::system::xam {
 
+class PackageMoves;
 class ReplacedPackage;
 
 // Saved games and downloadable content. Each package is a host folder below the content root:
@@ -55,11 +56,11 @@ class ContentManager {
   // Both mount the package as "ROOT_NAME:". CreateContent writes no header.
   X_RESULT CreateContent(std::string_view root_name, u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
   X_RESULT OpenContent(std::string_view root_name, u64 xuid, const XCONTENT_AGGREGATE_DATA& data);
-  // Like CreateContent, but replaces a package that exists. The old one comes back unless the new
-  // one is complete: the game has closed or flushed it, it holds data, and no write to it has
-  // failed. At the end of the program, a new one that is still open is complete if it has every
-  // file of the old one, the game has no unflushed file open in it, and had left it alone for two
-  // seconds before its threads were ended.
+  // Replaces a package that exists, and also writes the new one's header. The old one comes back
+  // unless the new one is complete: the game has closed or flushed it, it holds data, and no write
+  // to it has failed. At the end of the program, a new one that is still open is complete if it has
+  // every file of the old one, the game has no unflushed file open in it, and had left it alone for
+  // two seconds before its threads were ended.
   X_RESULT ReplaceContent(std::string_view root_name, u64 xuid,
                           const XCONTENT_AGGREGATE_DATA& data);
   // Before the game's threads are ended: gives them up to four seconds to finish the packages that
@@ -140,6 +141,7 @@ class ContentManager {
 
   KernelState* const kernel_state_;
   const std::filesystem::path root_;
+  const std::unique_ptr<PackageMoves> moves_;
   std::atomic<bool> is_game_ending_ = false;
   // Until when the game's threads could go on with their saves.
   std::atomic<Clock::time_point> game_end_ = kNever;

@@ -2,7 +2,6 @@
 
 #include <catch2/catch_test_macros.hpp>
 
-#include "child_process.h"
 #include "fixtures.h"
 
 namespace orrun::test {
@@ -46,13 +45,16 @@ TEST_CASE_METHOD(Workspace, "without a pack the repository's scripts build the g
 }
 
 TEST_CASE_METHOD(Workspace,
-                 "the port's own script builds anew after a build that was not on the disk") {
+                 "without a pack, too, all is built anew after a power cut or from the future") {
   fs::copy_file(BUILD_SCRIPT, repo / "tools/build.sh", fs::copy_options::overwrite_existing);
   Write("repo/sdk/scripts/env", "cmake_noted() { :; }; QEL_DEPS=");
-  WriteScript("bin/cmake", "cat $(find . -name launcher-boot.txt) >note; [ ! -e fails ]");
+  AddTools({"clang++-19", "python3", "git"});
+  AddGameFiles();
+  WriteScript("bin/cmake", R"(cd out/build/*; cp launcher-boot.txt ../../../note; touch orrun
+                              [ ! -e ../../../fails ])");
   const ScopedVariable search_path("PATH", (path() / "bin").string() + ":" + std::getenv("PATH"));
   RecordingReporter reporter;
-  CheckPowerCuts([&] { return run_child(reporter, {"bash", {repo / "tools/build.sh"}}); });
+  CheckDistrust([&] { return run_build(reporter, repo); });
 }
 
 TEST_CASE_METHOD(Workspace, "the repository's pack serves when the named one is incomplete") {

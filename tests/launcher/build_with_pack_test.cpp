@@ -62,9 +62,11 @@ TEST_CASE_METHOD(Build, "the CMake cache is kept only after a successful configu
                                 "compile skipped: "});
 }
 
-TEST_CASE_METHOD(Build, "everything is built anew after a build that was not yet on the disk") {
+TEST_CASE_METHOD(
+    Build, "all is built anew after a build that was not yet on the disk, or from the future") {
   AddPack("", "", "cat $build/launcher-boot.txt >note; touch $build/orrun; [ ! -e fails ]");
-  CheckPowerCuts([&] { return Run(); });
+  CheckDistrust([&] { return Run(); });
+  CHECK((fs::last_write_time(pack / "x.cmake") < fs::file_time_type::clock::now()));
 }
 
 TEST_CASE_METHOD(Build, "an update that arrives during the build is not in it") {

@@ -132,9 +132,10 @@ struct Workspace : TempDir {
     if (!fs::exists(path() / "bin/bash")) fs::create_symlink("/bin/bash", path() / "bin/bash");
   }
 
-  // Checks what a build does with the outputs of an earlier one, by the note that this has left.
-  // `run` builds, with a CMake that copies the note to port/note and fails if port/fails exists.
-  void CheckPowerCuts(const std::function<bool()>& run) const {
+  // Checks what a build does with the outputs of an earlier one, by the note that this has left and
+  // by their dates. `run` builds, with a CMake that copies the note to port/note and fails if
+  // port/fails exists.
+  void CheckDistrust(const std::function<bool()>& run) const {
     const auto is_kept_after = [&](const std::string& note, bool succeeds) {
       const fs::path code = Write("repo/port/generated/default/orrun_recomp.0.cpp", "cut o");
       const fs::path log = Write(std::string(kBuildFolder) + ".ninja_log", "");
@@ -151,6 +152,16 @@ struct Workspace : TempDir {
     CHECK(is_kept_after(this_boot, false));
     CHECK_FALSE(is_kept_after("another boot", false));
     CHECK_FALSE(is_kept_after(std::string(36, '\0'), true));
+
+    const auto now = fs::file_time_type::clock::now(), tomorrow = now + std::chrono::hours(24);
+    const fs::path save = Write("repo/port/assets/51454C02/save", "");
+    for (const fs::path& file : {save, Write("pack/x.cmake", ""), Write("repo/sdk/x.cmake", "")}) {
+      fs::last_write_time(file, tomorrow);
+    }
+    CHECK_FALSE(is_kept_after("", true));
+    CHECK(is_kept_after("", true));
+    CHECK((fs::last_write_time(repo / "sdk/x.cmake") < tomorrow));
+    CHECK((fs::last_write_time(save) == tomorrow));
   }
 
   const fs::path repo = path() / "repo";

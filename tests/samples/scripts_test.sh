@@ -1,8 +1,8 @@
 #!/usr/bin/env bash
 # scripts_test.sh: a script finds its folder when started through a link or with CDPATH set, each preset is built in a
-# folder of its own, and a build folder is configured anew after it was moved or copied, after a power cut, or when the
-# libraries are in another place. scripts/test -L builds only the programs with that label. A script says what it waits
-# for, that a folder is unsuitable, how it installs packages, and which releases it serves.
+# folder of its own, and a build folder is configured anew after it was moved or copied, after a power cut, after the clock
+# was set back, or when the libraries are in another place. scripts/test -L builds only the programs with that label. A
+# script says what it waits for, that a folder is unsuitable, how it installs packages, and which releases it serves.
 set -euxo pipefail
 scripts=$(realpath -m "$0/../../../scripts")
 folder=$(mktemp -d)
@@ -35,6 +35,11 @@ cd "$folder/checkout"
 [ ! -e build/unfinished ]
 echo "another run" >build/unfinished
 [[ $(scripts/build) == *--fresh* ]]
+mkdir -p build/play/game/saves
+touch -d tomorrow scripts/env build/play/game/saves/newest
+[[ $(scripts/build) == *--fresh* ]]
+[[ $(scripts/build 2>&1) == "--build build" ]]
+[[ $(find . -newermt now) == ./build/play/game/saves/newest ]]
 printf '#!/bin/sh\nprintf "bin/%%s_tests: CXX_EXECUTABLE_LINKER\n" core gpu_core ui\n' >"$folder/ninja"
 printf '#!/bin/sh\necho "ctest $*"\n' >"$folder/ctest"
 chmod +x "$folder"/{ninja,ctest}
@@ -63,7 +68,7 @@ expect_wait() {  # SCRIPT LOCK
   kill $!
   [[ $line == *"waiting for another scripts/$1"* ]]
 }
-mkdir "$QEL_BUILD/play"
+mkdir -p "$QEL_BUILD/play"
 expect_wait build lock
 expect_wait play play/lock
 

@@ -6,17 +6,6 @@ source "$root/sdk/scripts/env"
 cd "$root/port"
 preset=linux-amd64-relwithdebinfo
 build=out/build/$preset
-
-# Files reach the disk some time after a build has written them, and a power cut leaves the others empty or cut off. Until
-# all are there, this note names the boot in which the build ran; after another boot, everything is built anew.
-note=$build/launcher-boot.txt
-boot=$(</proc/sys/kernel/random/boot_id)
-if [[ -e $note && $(<"$note") != "$boot" ]]; then
-  rm -rf generated/default "$build"/{.ninja_log,CMakeCache.txt,CMakeFiles}
-fi
-mkdir -p "$build"
-printf %s "$boot" >"$note"
-trap 'sync -f "$build" && rm -f "$note"' EXIT
 trap 'exit 1' HUP INT TERM  # waits for the command that is running
 
 # A build with a pack uses the same folder. Its cache names other tools, and so does that of a repository that has moved

@@ -13,6 +13,7 @@
 #include "prerequisites.h"
 #include "repository.h"
 #include "task_lock.h"
+#include "unfinished_build.h"
 
 namespace orrun {
 namespace {
@@ -74,6 +75,13 @@ bool build_with_scripts(Reporter& reporter, const fs::path& repo_root) {
   }
   const TaskLock lock(repo_root);
   const std::string input = build_input(repo_root);
+  std::optional<UnfinishedBuild> unfinished;
+  try {
+    unfinished.emplace(default_build_folder(repo_root), repo_root);
+  } catch (const Error& error) {
+    reporter.fail(kBuildTask, "setup", error.what());
+    return false;
+  }
   bool ok = true;
   for (const ScriptStep& step : kScriptSteps) {
     if (!ok || (step.optional && !is_file(repo_root / step.script))) {
@@ -88,6 +96,7 @@ bool build_with_scripts(Reporter& reporter, const fs::path& repo_root) {
   if (!ok) return false;
   try {
     if (!is_file(game_program(repo_root))) throw Error(kGameNotProduced);
+    unfinished->finish();
     write_build_record(default_build_folder(repo_root), input);
   } catch (const Error& error) {
     reporter.step(kBuildTask, "compile", StepState::kFailed, error.what());

@@ -57,6 +57,7 @@ class PackBuild {
             const fs::path& msvc_folder)
       : lock_(repo_root),
         reporter_(reporter),
+        repo_root_(repo_root),
         pack_(pack),
         msvc_folder_(msvc_folder),
         port_(port_folder(repo_root)),
@@ -96,7 +97,7 @@ class PackBuild {
   void fetch_libraries() { ensure_msvc(reporter_, pack_, msvc_folder_); }
 
   void prepare() {
-    unfinished_.emplace(build_folder_, port_);
+    unfinished_.emplace(build_folder_, repo_root_, pack_);
     configure_and_mark();
     const bool had_sources = is_file(generated_ / "sources.cmake");
     run_in_port(kPackCMake, {"--build", build_folder_, "--parallel", parallel_jobs(), "--target",
@@ -223,6 +224,7 @@ class PackBuild {
 
   const TaskLock lock_;
   Reporter& reporter_;
+  const fs::path repo_root_;
   const fs::path pack_;
   const fs::path msvc_folder_;
   const fs::path port_;

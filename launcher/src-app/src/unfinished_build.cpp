@@ -2,6 +2,7 @@
 
 #include "error.h"
 #include "file.h"
+#include "repository.h"
 #include "text.h"
 
 namespace orrun {
@@ -16,6 +17,42 @@ std::string boot_id() {
   return std::string(trim(try_read_file("/proc/sys/kernel/random/boot_id").value_or("")));
 }
 
+bool set_date(const fs::path& path, fs::file_time_type date) {
+  std::error_code error;
+  fs::last_write_time(path, date, error);
+  return !error;
+}
+
+// What a build reads and writes, except what is from the future and cannot be corrected, which
+// would cause a new build every time.
+std::vector<fs::path> list_future_files(const fs::path& build_folder, const fs::path& repo_root,
+                                        const fs::path& pack) {
+  const auto now = fs::file_time_type::clock::now();
+  std::vector<fs::path> files;
+  const auto examine = [&](const fs::directory_entry& entry) {
+    std::error_code error;
+    const auto date = entry.last_write_time(error);
+    if (error || date <= now || entry.is_symlink(error)) return;
+    if (set_date(entry.path(), date)) files.push_back(entry.path());
+  };
+  const fs::path assets = assets_folder(repo_root);
+  std::error_code error;
+  for (const fs::path& folder : {repo_root / "port", repo_root / "sdk", build_folder, pack}) {
+    constexpr auto kOptions = fs::directory_options::skip_permission_denied;
+    for (fs::recursive_directory_iterator it(folder, kOptions, error), end; !error && it != end;
+         it.increment(error)) {
+      if (it->path() == assets) it.disable_recursion_pending();
+      examine(*it);
+    }
+  }
+  // The game's image and its update. Beside them are the saves, whose dates tell a game which is
+  // the newest.
+  for (fs::directory_iterator it(assets, error), end; !error && it != end; it.increment(error)) {
+    if (equals_ignoring_ascii_case(it->path().stem().native(), "default")) examine(*it);
+  }
+  return files;
+}
+
 // Without its log, Ninja runs every command again.
 void delete_outputs(const fs::path& build_folder, const fs::path& port_folder) {
   for (const fs::path& path : {port_folder / "generated/default", build_folder / ".ninja_log",
@@ -28,16 +65,24 @@ void delete_outputs(const fs::path& build_folder, const fs::path& port_folder) {
 
 }  // namespace
 
-UnfinishedBuild::UnfinishedBuild(const fs::path& build_folder, const fs::path& port_folder)
-    : port_folder_(port_folder), note_(build_folder / kNoteName), running_(running_build) {
+UnfinishedBuild::UnfinishedBuild(const fs::path& build_folder, const fs::path& repo_root,
+                                 const fs::path& pack)
+    : port_folder_(port_folder(repo_root)),
+      note_(build_folder / kNoteName),
+      running_(running_build) {
+  const auto write_note = [&](const std::string& text) {
+    with_error_prefix("Could not write " + note_.string() + ": ", [&] {
+      create_folders(build_folder);
+      replace_file(note_, text);
+    });
+  };
+  const auto future_files = list_future_files(build_folder, repo_root, pack);
+  if (!future_files.empty()) write_note("the clock was set back");
+  for (const fs::path& file : future_files) set_date(file, fs::file_time_type::clock::now());
+
   const std::string boot = boot_id();
-  if (is_file(note_) && try_read_file(note_) != boot) {
-    delete_outputs(build_folder, port_folder);
-  }
-  with_error_prefix("Could not write " + note_.string() + ": ", [&] {
-    create_folders(build_folder);
-    replace_file(note_, boot);
-  });
+  if (is_file(note_) && try_read_file(note_) != boot) delete_outputs(build_folder, port_folder_);
+  write_note(boot);
 }
 
 UnfinishedBuild::~UnfinishedBuild() {

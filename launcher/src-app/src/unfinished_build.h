@@ -11,11 +11,16 @@ namespace orrun {
 // not empty or cut off, with dates that make the tools take them for finished.
 //
 // So a note in the build folder says that a build is not on the disk yet, and names the boot in
-// which it ran. After another boot, everything is built anew. tools/build.sh does the same.
+// which it ran. After another boot, everything is built anew.
+//
+// So it is after the clock was set back. Ninja would never find files from the future up to date,
+// and what was built then would hide later changes. All but the player's files get the present
+// date.
 class UnfinishedBuild {
  public:
-  // Deletes what a power cut may have damaged, and writes the note. Throws Error.
-  UnfinishedBuild(const fs::path& build_folder, const fs::path& port_folder);
+  // Deletes what may be damaged or misleading, and writes the note. Throws Error.
+  UnfinishedBuild(const fs::path& build_folder, const fs::path& repo_root,
+                  const fs::path& pack = {});
   // For a build that failed: what it has finished is kept for the next one.
   ~UnfinishedBuild();
   UnfinishedBuild(const UnfinishedBuild&) = delete;

@@ -45,6 +45,21 @@ TEST_CASE_METHOD(Unpacking, "the source is unpacked once for each version") {
   CHECK(ReadAll(source / "port/save") == "mine");
 }
 
+TEST_CASE_METHOD(Unpacking, "the source can be used before it is on the disk") {
+  const fs::path marker = source / ".launcher-version";
+  int calls = 0;
+  const auto unpack = [&](bool is_on_disk) {
+    unpack_source(archive, source, "1", [&] {
+      ++calls;
+      CHECK(ReadAll(main_file) == "int main() {}");
+      CHECK(fs::exists(marker) == is_on_disk);
+    });
+  };
+  unpack(false);
+  unpack(true);
+  CHECK(calls == 2);
+}
+
 TEST_CASE_METHOD(Unpacking, "a bad archive leaves no marker") {
   std::string bytes = ReadAll(archive);
   SECTION("missing") {

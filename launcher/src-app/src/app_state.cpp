@@ -10,23 +10,35 @@
 namespace orrun {
 namespace {
 
-std::optional<fs::path> unpack_bundled_source() {
+// In the background, because a disk that is busy writing the player's disc image can take a minute.
+AppState::UnpackedSource unpack_bundled_source() {
+  std::promise<std::optional<fs::path>> unpacked;
+  AppState::UnpackedSource result = unpacked.get_future();
   const std::optional<fs::path> folder = executable_folder();
-  if (find_repo_near_exe() || !folder || !is_file(*folder / kBundledSource)) return std::nullopt;
-  const fs::path source = data_folder() / "source";
-  try {
-    unpack_source(*folder / kBundledSource, source, kLauncherVersion);
-    return source;
-  } catch (const Error& error) {
-    print_line(stderr, std::string("could not unpack the bundled source: ") + error.what());
-    return std::nullopt;
+  if (find_repo_near_exe() || !folder || !is_file(*folder / kBundledSource)) {
+    unpacked.set_value(std::nullopt);
+    return result;
   }
+  std::thread([unpacked = std::move(unpacked), archive = *folder / kBundledSource]() mutable {
+    const fs::path source = data_folder() / "source";
+    bool is_unpacked = false;
+    try {
+      unpack_source(archive, source, kLauncherVersion, [&] {
+        is_unpacked = true;
+        unpacked.set_value(source);
+      });
+    } catch (const Error& error) {
+      print_line(stderr, std::string("could not unpack the bundled source: ") + error.what());
+      if (!is_unpacked) unpacked.set_value(std::nullopt);
+    }
+  }).detach();
+  return result;
 }
 
 }  // namespace
 
 AppState::AppState(EmitEvent emit, fs::path settings_path, fs::path log_folder,
-                   std::optional<fs::path> unpacked_source)
+                   UnpackedSource unpacked_source)
     : emit(std::move(emit)),
       settings_path(std::move(settings_path)),
       log_folder(std::move(log_folder)),
@@ -60,8 +72,8 @@ std::optional<fs::path> resolve_repo_root(AppState& state) {
   const std::optional<std::string> chosen = state.settings.get().repo_root;
   if (chosen && !chosen->empty() && is_repo(*chosen)) return fs::absolute(*chosen);
   if (const auto near = find_repo_near_exe()) return near;
-  if (state.unpacked_source && is_repo(*state.unpacked_source)) return state.unpacked_source;
-  return std::nullopt;
+  const std::optional<fs::path> unpacked = state.unpacked_source.get();
+  return unpacked && is_repo(*unpacked) ? unpacked : std::nullopt;
 }
 
 }  // namespace orrun

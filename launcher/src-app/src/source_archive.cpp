@@ -60,15 +60,16 @@ void extract_entry(zip_t* archive, zip_uint64_t index, const fs::path& destinati
 }  // namespace
 
 void unpack_source(const fs::path& archive_path, const fs::path& destination,
-                   std::string_view version) {
+                   std::string_view version, const std::function<void()>& on_unpacked) {
   const fs::path marker = destination / ".launcher-version";
-  if (try_read_file(marker) == version && is_repo(destination)) return;
+  if (try_read_file(marker) == version && is_repo(destination)) return on_unpacked();
   create_folders(destination);
   const Archive archive = open_archive(archive_path);
   const zip_int64_t count = zip_get_num_entries(archive.get(), 0);
   for (zip_int64_t index = 0; index < count; ++index) {
     extract_entry(archive.get(), index, destination);
   }
+  on_unpacked();
   // Or a power cut could leave empty files that are never unpacked again.
   write_to_disk(destination);
   replace_file(marker, version);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string_view>
 
 #include "platform.h"
@@ -8,6 +9,11 @@ namespace orrun {
 
 // Unpacks the port's source from a ZIP archive, unless `destination` already holds the source of
 // this launcher version. Files that are not in the archive stay. Throws Error.
-void unpack_source(const fs::path& archive, const fs::path& destination, std::string_view version);
+//
+// `on_unpacked` is called when the source can be used. After that, this waits until it is on the
+// disk, and only then counts it as this version's.
+void unpack_source(
+    const fs::path& archive, const fs::path& destination, std::string_view version,
+    const std::function<void()>& on_unpacked = [] {});
 
 }  // namespace orrun

@@ -124,6 +124,7 @@ bool D3D12CommandProcessor::IssueDraw(PrimitiveType primitive_type, u32 index_co
   if (draw.pixel_shader)
     draw.color_mask =
         draw_util::GetNormalizedColorMask(regs, draw.pixel_shader->color_targets_written());
+  draw_util::DropTargetsAtSameBase(regs, draw.color_mask, draw.depth_control);
   if (!render_target_cache_->Update(draw.rasterizes, draw.depth_control, draw.color_mask,
                                     *draw.vertex_shader)) {
     return draw.Drop("render target update failed", false);

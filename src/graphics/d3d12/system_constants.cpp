@@ -95,25 +95,21 @@ void UpdatePixelOutput(const RegisterFile& regs, const HostBlending& blending,
   out.alpha_exp_bias = blending.alpha_scale;
 }
 
-// Returns whether a written color target starts at the depth buffer's base, and so replaces it.
-bool UpdateEdramColorTargets(const RegisterFile& regs, u32 color_mask, u32 tile_dwords,
+void UpdateEdramColorTargets(const RegisterFile& regs, u32 color_mask, u32 tile_dwords,
                              SystemConstants& out) {
   constexpr u32 kBlendFieldsMask = 0x1FFF1FFF;
-  bool shadows_depth = false;
   for (u32 i = 0; i < xenos::kMaxColorRenderTargets; ++i) {
     const reg::RB_COLOR_INFO info = regs.GetColorInfo(i);
     const PSIColorFormatInfo format =
         GetPSIColorFormatInfo(info.color_format, color_mask >> (4 * i) & 0xF);
     out.edram_rt_keep_mask[i] = {format.keep_low, format.keep_high};
     if (format.keeps_everything()) continue;
-    shadows_depth |= info.color_base == regs.Get<reg::RB_DEPTH_INFO>().depth_base;
     out.edram_rt_base_dwords_scaled[i] = info.color_base * tile_dwords;
     out.edram_rt_format_flags[i] = GetRtFormatFlags(info.color_format);
     out.edram_rt_clamp[i] = {format.rgb_low, format.alpha_low, format.rgb_high, format.alpha_high};
     out.edram_rt_blend_factors_ops[i] = regs.GetBlendControl(i).value & kBlendFieldsMask;
   }
   out.edram_blend_constant = regs.Get<Float4>(reg::kRB_BLEND_RED);
-  return shadows_depth;
 }
 
 void UpdateEdramPolygonOffset(const RegisterFile& regs, const RenderTargetOptions& options,
@@ -168,9 +164,8 @@ void UpdateEdram(const RegisterFile& regs, const RenderTargetOptions& options,
       xenos::GetSurfacePitchTiles(surface.surface_pitch, surface.msaa_samples, false) * tile_dwords;
   out.edram_depth_base_dwords_scaled = regs.Get<reg::RB_DEPTH_INFO>().depth_base * tile_dwords;
   UpdateEdramPolygonOffset(regs, options, draw.primitive_polygonal, out);
-  const bool depth_shadowed =
-      UpdateEdramColorTargets(regs, draw.normalized_color_mask, tile_dwords, out);
-  if (!depth_shadowed) UpdateEdramDepthStencil(regs, draw, out);
+  UpdateEdramColorTargets(regs, draw.normalized_color_mask, tile_dwords, out);
+  UpdateEdramDepthStencil(regs, draw, out);
 }
 
 }  // namespace

@@ -214,6 +214,19 @@ u32 GetNormalizedColorMask(const RegisterFile& regs, u32 color_targets_written) 
   return mask;
 }
 
+void DropTargetsAtSameBase(const RegisterFile& regs, u32& normalized_color_mask,
+                           reg::RB_DEPTHCONTROL& normalized_depth_control) {
+  const u32 depth_base = regs.Get<reg::RB_DEPTH_INFO>().depth_base;
+  for (u32 target = 0; target < xenos::kMaxColorRenderTargets; ++target) {
+    if ((normalized_color_mask >> 4 * target & 0xF) == 0) continue;
+    const u32 base = regs.GetColorInfo(target).color_base;
+    if (base == depth_base) normalized_depth_control = {};
+    for (u32 other = target + 1; other < xenos::kMaxColorRenderTargets; ++other) {
+      if (regs.GetColorInfo(other).color_base == base) normalized_color_mask &= ~(0xF << 4 * other);
+    }
+  }
+}
+
 void GetHostViewportInfo(const RegisterFile& regs, u32 draw_resolution_scale_x,
                          u32 draw_resolution_scale_y, bool origin_bottom_left, u32 x_max, u32 y_max,
                          bool allow_reverse_z, reg::RB_DEPTHCONTROL normalized_depth_control,

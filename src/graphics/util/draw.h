@@ -52,6 +52,11 @@ bool IsPixelShaderNeededWithRasterization(const Shader& pixel_shader, const Regi
 // lacks count as written, so that the host sees a full mask wherever it can.
 u32 GetNormalizedColorMask(const RegisterFile& regs, u32 color_targets_written);
 
+// A draw uses one surface at each EDRAM base: the first color target that it writes there, or else
+// depth. Takes the other targets out of the normalized state.
+void DropTargetsAtSameBase(const RegisterFile& regs, u32& normalized_color_mask,
+                           reg::RB_DEPTHCONTROL& normalized_depth_control);
+
 // Host viewports have whole pixels and a limited range. The vertex shader applies the NDC transform
 // to make up the difference to the guest's viewport.
 struct ViewportInfo {

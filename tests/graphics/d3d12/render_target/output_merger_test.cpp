@@ -523,16 +523,34 @@ TEST_CASE("each sample has the depth of the plane at its position") {
   }
 }
 
-TEST_CASE("of two color targets at one base, host render targets write only the first") {
+TEST_CASE("a draw neither tests nor writes a target whose base an earlier color target has") {
   EdramScene scene({.path = GENERATE("rtv", "rov")});
-  const Surface surface = kTiles.AsSurface(k_8_8_8_8, 1);
-  scene.Load(kTiles);
-  scene.Bind(surface, {});
-  scene.Set(reg::kRB_COLOR1_INFO, surface.base);
-  scene.Set(reg::kRB_BLENDCONTROL1, Blend{}.bits() * 0x10001);
-  scene.Set(reg::kRB_COLOR_MASK, 0xFF);
-  scene.Draw(Cell(0), {.shader = PixelShader::kColorAndReversed, .color = {1, 0, 0, 0}});
-  scene.model().Fill(surface, Cell(0), scene.path() == "rtv" ? 0x000000FF : 0xFF000000);
+  const u32 samples = GENERATE(1, 4);
+  CAPTURE(scene.path(), samples);
+  const Surface color = kTiles.AsSurface(k_8_8_8_8, samples);
+  const Surface depth{kD24S8, kSecondBase, color.pitch, samples};
+  const Surface second_color{k_8_8_8_8, kSecondBase, color.pitch, samples};
+  scene.Load(kTiles, [](u32, u32) { return 0xFFFFFF00; });
+  scene.Bind(color, depth);
+
+  // The first draw writes the slot's surface, where the next one must not look for it.
+  SECTION("depth") {
+    scene.Set(reg::kRB_DEPTHCONTROL, DepthControl(CompareFunction::kLess, true));
+    scene.Draw(Cell(0), {.z = 0.25f});
+    scene.Set(reg::kRB_DEPTH_INFO, color.base);
+    scene.Draw(Cell(0), {.color = {0, 1, 0, 0}, .z = 0.5f});
+    scene.model().Fill(depth, Cell(0), 0x40000000);
+  }
+  SECTION("the second color") {
+    scene.Set(reg::kRB_BLENDCONTROL1, Blend{}.bits() * 0x10001);
+    scene.Set(reg::kRB_COLOR_MASK, 0xFF);
+    scene.Set(reg::kRB_COLOR1_INFO, second_color.base);
+    scene.Draw(Cell(0), {.shader = PixelShader::kColorAndReversed, .color = {1, 0, 0, 0}});
+    scene.Set(reg::kRB_COLOR1_INFO, color.base);
+    scene.Draw(Cell(0), {.shader = PixelShader::kColorAndReversed, .color = {0, 1, 0, 0}});
+    scene.model().Fill(second_color, Cell(0), 0xFF000000);
+  }
+  scene.model().Fill(color, Cell(0), 0x0000FF00);
   CHECK(scene.CompareWords(kTiles) == "");
 }
 

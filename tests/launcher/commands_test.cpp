@@ -34,7 +34,14 @@ struct Page : Workspace {
   Guarded<std::string> finished;  // the last event, and whether the state was busy at that moment
   std::atomic<std::size_t> delivered_lines = 0;
   AppState state{std::bind_front(&Page::OnEvent, this), path() / "config/settings.json",
-                 path() / "logs", repo};
+                 path() / "logs", Ready(repo)};
+
+ private:
+  static AppState::UnpackedSource Ready(const fs::path& source) {
+    std::promise<std::optional<fs::path>> promise;
+    promise.set_value(source);
+    return promise.get_future();
+  }
 };
 
 TEST_CASE_METHOD(Page, "without a repository the status says so and lists the tools") {
@@ -64,6 +71,13 @@ TEST_CASE_METHOD(Page, "settings are checked, then stored, then used") {
 
   CHECK(ErrorOf([&] { Save({{"repo_root", "/"}}); }).starts_with("That folder is not the Orrun"));
   CHECK(ErrorOf([&] { Save({{"fps", "60"}}); }).contains("struct Settings"));
+
+  // The chosen folder is on a disk that is missing for a while.
+  fs::rename(other.repo, other.path() / "unplugged");
+  Save({{"repo_root", other.repo.string()}, {"fullscreen", false}});
+  Save({{"repo_root", other.repo.string()}});
+  CHECK(load_settings(state.settings_path) == saved);
+
   fs::remove_all(path() / "config");
   Write("config", "in the way");
   CHECK(ErrorOf([&] { Save({{"fps", 30u}}); }) == "Not a directory");

@@ -45,7 +45,8 @@ Json save_settings(AppState& state, const Request& request) {
   Settings settings = settings_from_json(argument(request, "settings", Json::value_t::object));
   settings.sanitize();
   const std::string root(trim(settings.repo_root.value_or("")));
-  if (!root.empty() && !is_repo(root)) {
+  // A folder that is already chosen may be on a disk that is missing now.
+  if (!root.empty() && root != state.settings.get().repo_root && !is_repo(root)) {
     throw Error(
         "That folder is not the Orrun: Velkadia repository. It must contain tools and port "
         "folders.");

@@ -70,21 +70,59 @@ TEST_CASE_METHOD(LoadedFixture,
   CHECK(exports->GetProcAddressByOrdinal(kNtClose, kCode) == executable_thunk);
 }
 
-TEST_CASE_METHOD(LoadedFixture,
-                 "a library is unloaded after the package that it came from was closed") {
-  filesystem::VirtualFileSystem& file_system = *kernel->file_system();
-  for (const std::string device : {"\\Device\\Content\\1\\", "\\Device\\Content\\2\\"}) {
-    auto package = std::make_unique<filesystem::HostPathDevice>(device, game.path(), true, false);
+struct PackageFixture : LoadedFixture {
+  ~PackageFixture() { ClosePackage(); }
+
+  // As "maps:". Every mount has a path of its own.
+  void OpenPackage(const std::filesystem::path& folder) {
+    device = fmt::format("\\Device\\Content\\{}\\", ++mount_count);
+    auto package = std::make_unique<filesystem::HostPathDevice>(device, folder, true, false);
     REQUIRE(package->Initialize());
-    REQUIRE(file_system.RegisterDevice(std::move(package)));
-    file_system.RegisterSymbolicLink("maps:", device);
+    REQUIRE(kernel->file_system()->RegisterDevice(std::move(package)));
+    kernel->file_system()->RegisterSymbolicLink("maps:", device);
+  }
+  void ClosePackage() {
+    kernel->file_system()->UnregisterSymbolicLink("maps:");
+    kernel->file_system()->UnregisterDevice(device);
+  }
+
+  int mount_count = 0;
+  std::string device;
+};
+
+TEST_CASE_METHOD(PackageFixture,
+                 "a library is unloaded after the package that it came from was closed") {
+  for (int i = 0; i < 2; ++i) {
+    OpenPackage(game.path());
     const auto module = kernel->LoadUserModule("maps:\\library.xex");
     REQUIRE(module);
-    file_system.UnregisterSymbolicLink("maps:");
-    file_system.UnregisterDevice(device);
+    ClosePackage();
     kernel->UnloadUserModule(module);
     CHECK_FALSE(dispatcher.GetFunction(kEntry));
   }
+}
+
+TEST_CASE_METHOD(PackageFixture, "a loaded library is found again in its reopened package only") {
+  const test::TempDir other;
+  // Of the same size and time, so that only the package tells them apart.
+  std::string changed = test::ReadAll(game.path() / "library.xex");
+  changed.back() ^= 1;
+  std::filesystem::last_write_time(other.Write("library.xex", changed),
+                                   std::filesystem::last_write_time(game.path() / "library.xex"));
+  OnThread([&] {
+    OpenPackage(game.path());
+    const auto module = kernel->LoadUserModule("maps:\\library.xex");
+    REQUIRE(module);
+    ClosePackage();
+    OpenPackage(game.path());
+    CHECK(kernel->LoadUserModule("maps:\\library.xex") == module);
+    CHECK(kernel->GetModule("maps:\\LIBRARY.xex") == module);
+    ClosePackage();
+    OpenPackage(other.path());
+    CHECK(kernel->LoadUserModule("maps:\\library.xex") != module);
+    CHECK_FALSE(kernel->GetModule("maps:\\library.xex"));
+  });
+  CHECK(entry_point->calls == "attach ");
 }
 
 TEST_CASE_METHOD(LoadedFixture, "a library that refuses is not loaded") {

@@ -4,9 +4,12 @@
 #include <qel/system/xmodule.h>
 
 #include <cstddef>
+#include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace qel::runtime {
 class ElfModule;
@@ -29,6 +32,19 @@ class UserModule : public XModule {
   // memory.
   [[nodiscard]] X_STATUS LoadFromMemory(const void* data, std::size_t size);
   X_STATUS Unload();
+
+  // The file on the host that holds the image, as it was when it was loaded. Unlike the path, it is
+  // the same after the title has closed the package around it and opened it again.
+  struct HostFile {
+    std::filesystem::path path;
+    u64 size;
+    u64 write_timestamp;
+
+    bool operator==(const HostFile&) const = default;
+  };
+  // Nothing for an image in a disc image.
+  const std::optional<HostFile>& host_file() const { return host_file_; }
+  void set_host_file(std::optional<HostFile> file) { host_file_ = std::move(file); }
 
   const std::string& path() const override { return path_; }
   const std::string& name() const override { return name_; }
@@ -71,6 +87,7 @@ class UserModule : public XModule {
 
   std::string name_;
   std::string path_;
+  std::optional<HostFile> host_file_;
   std::unique_ptr<runtime::XexModule> xex_;
   std::unique_ptr<runtime::ElfModule> elf_;
   u32 guest_xex_header_ = 0;

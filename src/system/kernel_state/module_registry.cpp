@@ -1,3 +1,5 @@
+#include <qel/filesystem/entry.h>
+#include <qel/filesystem/host_file.h>
 #include <qel/filesystem/vfs.h>
 #include <qel/image_info.h>
 #include <qel/logging.h>
@@ -12,6 +14,9 @@
 #include <qel/thread/mutex.h>
 
 #include <algorithm>
+#include <filesystem>
+#include <optional>
+#include <vector>
 
 // The module registry of the kernel state. It matches guest libraries with the host libraries that
 // contain their recompiled functions.
@@ -75,6 +80,29 @@ bool LoadFunctions(runtime::FunctionDispatcher* dispatcher, platform::DynamicLib
   return true;
 }
 
+std::optional<UserModule::HostFile> FindHostFile(filesystem::VirtualFileSystem& file_system,
+                                                 std::string_view path) {
+  std::filesystem::path host_path;
+  {
+    const auto lock = global_critical_region::Acquire();
+    if (const filesystem::Entry* entry = file_system.ResolvePath(path)) {
+      host_path = entry->host_path();
+    }
+  }
+  filesystem::FileInfo info;
+  if (host_path.empty() || !filesystem::GetInfo(host_path, &info)) return std::nullopt;
+  return UserModule::HostFile{host_path, info.total_size, info.write_timestamp};
+}
+
+// The module of that file, under whatever path it was loaded.
+object_ref<UserModule> FindModuleOf(const std::vector<object_ref<UserModule>>& modules,
+                                    const std::optional<UserModule::HostFile>& file) {
+  if (!file) return nullptr;
+  const auto found = std::ranges::find(
+      modules, file, [](const auto& module) -> const auto& { return module->host_file(); });
+  return found == modules.end() ? nullptr : *found;
+}
+
 }  // namespace
 
 bool KernelState::IsKernelModule(std::string_view name) const {
@@ -102,13 +130,14 @@ object_ref<XModule> KernelState::GetModule(std::string_view name, bool user_only
     if (object_ref<KernelModule> module = GetKernelModule(name)) return module;
   }
   const bool is_path = name.find_first_of(":\\/") != name.npos;
+  const auto host_file = is_path ? FindHostFile(*file_system_, name) : std::nullopt;
   const auto lock = global_critical_region::Acquire();
   const filesystem::Entry* entry = is_path ? file_system_->ResolvePath(name) : nullptr;
   const std::string path(entry ? entry->absolute_path() : name);
   if (executable_module_ && executable_module_->Matches(path)) return executable_module_;
   const auto found = std::ranges::find_if(
       user_modules_, [&](const object_ref<UserModule>& module) { return module->Matches(path); });
-  return found == user_modules_.end() ? nullptr : object_ref<XModule>(*found);
+  return found == user_modules_.end() ? FindModuleOf(user_modules_, host_file) : *found;
 }
 
 object_ref<UserModule> KernelState::FindUserModule(std::string_view path) const {
@@ -178,9 +207,11 @@ std::string KernelState::ResolveModulePath(std::string_view path) const {
 
 object_ref<UserModule> KernelState::LoadUserModule(std::string_view path, bool run_entry_point) {
   const std::string module_path = ResolveModulePath(path);
+  const auto host_file = FindHostFile(*file_system_, module_path);
   {
     const auto lock = global_critical_region::Acquire();
     if (object_ref<UserModule> loaded = FindUserModule(module_path)) return loaded;
+    if (object_ref<UserModule> loaded = FindModuleOf(user_modules_, host_file)) return loaded;
     if (!loading_modules_.insert(module_path).second) {
       QEL_LOG_WARN(log::sys, "LoadUserModule: '{}' already being loaded by another thread",
                    module_path);
@@ -216,6 +247,7 @@ object_ref<UserModule> KernelState::LoadNewUserModule(const std::string& path) {
     module->ReleaseHandle();
     return nullptr;
   }
+  module->set_host_file(FindHostFile(*file_system_, path));
   RegisterUserModule(module);
   return module;
 }

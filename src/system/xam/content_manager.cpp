@@ -16,6 +16,7 @@
 #include "system/xam/package_files.h"
 #include "system/xam/package_moves.h"
 #include "system/xam/replaced_package.h"
+#include "system/xam/staged_package.h"
 
 namespace qel::system::xam {
 namespace {
@@ -40,8 +41,9 @@ std::vector<filesystem::FileInfo> ListPackages(const fs::path& folder,
                                                const PackageMoves::Look& look) {
   using filesystem::FileInfo;
   std::vector<FileInfo> packages = filesystem::ListFiles(folder);
-  std::erase_if(packages,
-                [](const FileInfo& entry) { return entry.type != FileInfo::Type::kDirectory; });
+  std::erase_if(packages, [](const FileInfo& entry) {
+    return entry.type != FileInfo::Type::kDirectory || entry.name == kStagingName;
+  });
   for (const PackageMoves::Package& moved : look.packages()) {
     const FileInfo entry = {.type = FileInfo::Type::kDirectory, .name = moved.path.filename()};
     const bool is_found =

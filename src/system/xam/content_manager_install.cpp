@@ -9,6 +9,7 @@
 #include <qel/system/util/xdbf.h>
 #include <qel/system/xam/content_device.h>
 #include <qel/system/xam/content_manager.h>
+#include <qel/thread/thread.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -19,6 +20,7 @@
 
 #include "system/xam/package_files.h"
 #include "system/xam/replaced_package.h"
+#include "system/xam/staged_package.h"
 
 // Installing one of the console's package files.
 
@@ -77,55 +79,47 @@ Outcome ExtractTree(filesystem::Entry& root, const fs::path& folder) {
 
 // Copies what only the installed version has, such as its thumbnail. The game ignores the case of
 // names, so a file of the new version stands for one that is spelled differently.
-Outcome KeepOtherFiles(const fs::path& installed, const fs::path& folder) {
-  for (const filesystem::FileInfo& entry : filesystem::ListFiles(installed)) {
-    const fs::path source = installed / entry.name;
-    const fs::path destination = FindIgnoringCase(folder, entry.name.string());
-    std::error_code error;
+Outcome KeepOtherFiles(const fs::path& installed, const fs::path& folder,
+                       const fs::path& package_file) {
+  if (!IsFolder(installed)) return {};
+  std::error_code error;
+  fs::directory_iterator entry(installed, error);
+  for (; !error && entry != fs::end(entry); entry.increment(error)) {
+    const fs::path& source = entry->path();
+    const fs::path destination = FindIgnoringCase(folder, source.filename().string());
+    std::error_code failure;
+    // A link that leads nowhere.
+    if (entry->status(failure).type() == fs::file_type::not_found) continue;
     if (!Exists(destination)) {
-      fs::copy(source, destination, fs::copy_options::recursive, error);
-      if (error) return Failure("cannot copy", source, error);
-    } else if (fs::is_directory(source, error) && fs::is_directory(destination, error)) {
-      if (Outcome outcome = KeepOtherFiles(source, destination); !outcome) return outcome;
+      fs::copy(source, destination, fs::copy_options::recursive, failure);
+      if (failure) return Failure("cannot copy", source, failure);
+    } else if (fs::equivalent(source, package_file, failure)) {
+      return std::unexpected(
+          "one of its own files would replace it. Move it to another folder first");
+    } else if (IsFolder(source) && IsFolder(destination)) {
+      const Outcome outcome = KeepOtherFiles(source, destination, package_file);
+      if (!outcome) return outcome;
     }
   }
+  if (error) return Failure("cannot read", installed, error);
   return {};
 }
 
-Outcome WriteToDisk(const fs::path& folder) {
-  std::error_code error;
-  for (fs::recursive_directory_iterator entry(folder, error), end; !error && entry != end;
-       entry.increment(error)) {
-    if (!filesystem::SyncToDisk(entry->path())) return std::unexpected("the disk has failed");
+// All of the package or nothing.
+Outcome InstallFiles(filesystem::Entry& root, const fs::path& package,
+                     const XCONTENT_AGGREGATE_DATA& data, const fs::path& package_file) {
+  const StagedPackage staged(package);
+  // What was left takes room.
+  StagedPackage::DeleteDiscarded(package.parent_path() / kStagingName, {});
+  if (!CreateFolder(staged.files())) return std::unexpected("there is no folder for its files");
+  if (Outcome outcome = ExtractTree(root, staged.files()); !outcome) return outcome;
+  Outcome outcome = KeepOtherFiles(package, staged.files(), package_file);
+  const std::string_view header(reinterpret_cast<const char*>(&data), sizeof(data));
+  if (outcome && !staged.Install(header)) {
+    return std::unexpected("it cannot be moved to " + path_to_utf8(package));
   }
-  if (error) return Failure("cannot read", folder, error);
-  return {};
+  return outcome;
 }
-
-// Where a package is unpacked before it takes its place. The game looks for none there, so a
-// failure leaves nothing that it could take for a whole one.
-class Staging {
- public:
-  // Removes what an installation that was killed left.
-  explicit Staging(const fs::path& package)
-      : parent_(package.parent_path().parent_path() / "Installing"),
-        folder_(parent_ / package.filename()) {
-    std::error_code ignored;
-    fs::remove_all(folder_, ignored);
-  }
-  ~Staging() {
-    std::error_code ignored;
-    fs::remove_all(folder_, ignored);
-    fs::remove(parent_, ignored);
-  }
-  Staging(const Staging&) = delete;
-
-  const fs::path& folder() const { return folder_; }
-
- private:
-  const fs::path parent_;
-  const fs::path folder_;
-};
 
 }  // namespace
 
@@ -137,6 +131,9 @@ X_RESULT ContentManager::InstallContent(const fs::path& package_file) {
   std::error_code ignored;
   if (!fs::exists(package_file, ignored))
     return refuse("there is no such file", error::kFileNotFound);
+  if (IsFolder(package_file)) {
+    return refuse("it is a folder. Perhaps the package is installed already");
+  }
 
   filesystem::StfsContainerDevice device("", package_file);
   filesystem::Entry* const root = device.Initialize() ? device.ResolvePath("") : nullptr;
@@ -163,22 +160,23 @@ X_RESULT ContentManager::InstallContent(const fs::path& package_file) {
 
   const auto replaced = ReplacedPackage::Lock(*folder);
   if (!replaced) return error::kAccessDenied;
-  const Staging staging(*folder);
-  Outcome unpacked = ExtractTree(*root, staging.folder());
-  if (unpacked) unpacked = KeepOtherFiles(*folder, staging.folder());
-  if (unpacked) unpacked = WriteToDisk(staging.folder());
-  if (!unpacked) return refuse(unpacked.error());
+  const fs::path type = folder->parent_path();
+  // Not a link to a disk that is missing.
+  const bool is_first = !fs::exists(fs::symlink_status(type, ignored));
+  const Outcome outcome = InstallFiles(*root, *folder, data, package_file);
+  StagedPackage::DeleteDiscarded(type / kStagingName, {});
+  if (outcome) return error::kSuccess;
+  if (is_first) fs::remove(type, ignored);
+  return refuse(outcome.error());
+}
 
-  if (Exists(*folder) && !replaced->MoveAside()) return error::kAccessDenied;
-  std::error_code error;
-  if (CreateFolder(folder->parent_path())) fs::rename(staging.folder(), *folder, error);
-  const bool is_installed = Exists(*folder) &&
-                            !error::Failed(WriteContentHeaderFile(kAllUsers, data)) &&
-                            replaced->Discard();
-  if (is_installed) return error::kSuccess;
-  fs::remove_all(*folder, error);
-  replaced->Resolve();
-  return refuse("it cannot be moved to " + path_to_utf8(*folder));
+void ContentManager::RecoverInstallations() {
+  const std::vector<fs::path> folders = StagedPackage::RecoverAll(root_);
+  if (folders.empty()) return;
+  cleaner_ = std::jthread([folders](const std::stop_token& stop) {
+    thread::set_current_thread_name("Content Cleaner");
+    for (const fs::path& folder : folders) StagedPackage::DeleteDiscarded(folder, stop);
+  });
 }
 
 // Long names are cut, so that those of two packages can become the same.

@@ -65,7 +65,11 @@ std::optional<XCONTENT_AGGREGATE_DATA> ReadOwnHeader(const fs::path& header,
 
 bool CreateFolder(const fs::path& folder) {
   std::error_code error;
-  fs::create_directories(folder, error);
+  int attempts_left = 5;
+  do {
+    fs::create_directories(folder, error);
+    // Somebody else may have removed an empty folder above it at the same time.
+  } while (error == std::errc::no_such_file_or_directory && --attempts_left > 0);
   if (error) LogFailure("create", folder, error);
   return !error;
 }

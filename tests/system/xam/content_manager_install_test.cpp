@@ -1,11 +1,15 @@
+#include <qel/filesystem/file_lock.h>
 #include <sys/resource.h>
 
 #include <csignal>
 #include <fstream>
+#include <memory>
 
 #include "captured_log.h"
 #include "filesystem/package_fixture.h"
 #include "kernel/xam/xam_fixture.h"
+#include "system/xam/staged_package.h"
+#include "wait_until.h"
 
 namespace {
 
@@ -44,6 +48,98 @@ TEST_CASE_METHOD(XamFixture, "a package file is installed with its folders and i
     CHECK(std::ranges::distance(fs::directory_iterator(downloads / "maps")) == 3);
     CHECK(std::ranges::distance(fs::directory_iterator(downloads / "..")) == 2);
   }
+}
+
+TEST_CASE_METHOD(XamFixture, "a package file that is where its files go is kept") {
+  fs::create_directories(downloads);
+  const fs::path file = downloads / "maps";
+  WriteStfs(file, {{{"maps", "data"}}});
+  const std::string package = ReadAll(file);
+  const CapturedLog log;
+  SECTION("as the folder's name") {
+    CHECK(content.InstallContent(file) == 0);
+    CHECK(ReadAll(downloads / "maps/maps") == "data");
+    CHECK(ReadAll(downloads / "maps.kept1") == package);
+    CHECK(log.Messages().back().ends_with("/maps.kept1"));
+    CHECK(content.InstallContent(file) == 5);
+    CHECK(log.Messages().back().ends_with(
+        "it is a folder. Perhaps the package is installed already"));
+  }
+  SECTION("in the folder") {
+    fs::rename(file, downloads / "file");
+    fs::create_directory(downloads / "maps");
+    fs::rename(downloads / "file", downloads / "maps/maps");
+    CHECK(content.InstallContent(downloads / "maps/maps") == 5);
+    CHECK(ReadAll(downloads / "maps/maps") == package);
+    CHECK(log.Messages().back().ends_with("Move it to another folder first"));
+  }
+}
+
+TEST_CASE_METHOD(XamFixture, "packages are installed on another disk that their folder links to") {
+  const std::string disk = (fs::path("/dev/shm") / game.path().filename()).string();
+  fs::create_directories(downloads.parent_path());
+  fs::create_directory(disk);
+  fs::create_directory_symlink(disk, downloads);
+  const TempDir source;
+  for (const std::string version : {"old", "new"}) {
+    WriteStfs(source.path() / "maps", {{{"data", version}}});
+    CHECK(content.InstallContent(source.path() / "maps") == 0);
+    CHECK(ReadAll(disk + "/maps/data") == version);
+    CHECK(std::ranges::distance(fs::directory_iterator(disk)) == 1);
+  }
+  CHECK(fs::is_symlink(downloads));
+  CHECK(fs::exists(downloads.parent_path() / "Headers/00000002/maps.header"));
+  fs::remove_all(disk);
+}
+
+TEST_CASE_METHOD(XamFixture, "the next start finishes or removes what a killed installation left") {
+  const TempDir source;
+  WriteStfs(source.path() / "maps", {{{"data", "old"}}});
+  REQUIRE(content.InstallContent(source.path() / "maps") == 0);
+  const fs::path title = downloads.parent_path();
+  const fs::path place = downloads / system::xam::kStagingName / "maps";
+  std::string header = ReadAll(title / "Headers/00000002/maps.header");
+  header[9] = 'M';  // the display name
+  const auto write = [&](const fs::path& path, std::string_view text) {
+    game.Write(path.lexically_relative(game.path()).string(), text);
+  };
+  std::string installed = "old";
+  std::unique_ptr<filesystem::FileLock> lock;
+  SECTION("while it unpacked") { write(place / "new/files/data", "ne"); }
+  SECTION("while an earlier release unpacked") { write(title / "Installing/maps/data", "ne"); }
+  SECTION("after it had unpacked everything") {
+    write(place / "ready/files/data", "new");
+    write(place / "ready/header", header);
+    installed = "new";
+    SECTION("and moved the old version") {
+      fs::create_directory(place / "previous");
+      fs::rename(downloads / "maps", place / "previous");
+    }
+  }
+  SECTION("before it wrote the header") {
+    write(place / "ready/header", header);
+    write(place / "previous/data", "old");
+    write(downloads / "maps/data", "new");
+    installed = "new";
+  }
+  SECTION("unless another copy of the game is still installing") {
+    write(place / "new/files/data", "ne");
+    std::error_code error;
+    lock = filesystem::FileLock::TryAcquire(title / "Replaced/00000002/maps/lock", &error);
+  }
+  CHECK(content.ListContent(1, 0, system::XContentType::kMarketplaceContent).size() <= 1);
+  content.RecoverInstallations();
+  CHECK(ReadAll(downloads / "maps/data") == installed);
+  const bool has_new_header = ReadAll(title / "Headers/00000002/maps.header") == header;
+  CHECK(has_new_header == (installed == "new"));
+  if (lock) {
+    CHECK(fs::exists(place / "new/files/data"));
+    return;
+  }
+  const auto is_clean = [&] {
+    return !fs::exists(place.parent_path()) && !fs::exists(title / "Installing");
+  };
+  CHECK(WaitUntil(is_clean));
 }
 
 TEST_CASE_METHOD(XamFixture, "packages whose long names begin alike do not replace one another") {

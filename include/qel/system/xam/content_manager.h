@@ -13,6 +13,7 @@
 #include <optional>
 #include <span>
 #include <string_view>
+#include <thread>
 #include <unordered_map>
 #include <vector>
 
@@ -28,7 +29,7 @@ class ReplacedPackage;
 //   XUID/TITLE/Headers/TYPE/NAME.header    its descriptor
 //   XUID/TITLE/Replaced/TYPE/NAME/         other versions of it, such as the old one while the game
 //                                          writes a new one
-//   XUID/TITLE/Installing/NAME/            what is being installed
+//   XUID/TITLE/TYPE/Being installed.../    what is being installed
 //
 // Package names and root names ignore ASCII case. A name that is not a single path component names
 // no package. `xuid` is the calling user, who owns a package unless its descriptor names an owner.
@@ -98,6 +99,9 @@ class ContentManager {
   // Extracts one of the console's package files as downloadable content of the running title. A
   // failure, which is logged, leaves what was installed before.
   X_RESULT InstallContent(const std::filesystem::path& package_file);
+  // At the start of a game: finishes or removes what killed installations left. Deleting goes on
+  // after this.
+  void RecoverInstallations();
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -151,6 +155,8 @@ class ContentManager {
   mutable std::recursive_mutex mutex_;
   PackageTable open_packages_;  // by root name
   std::vector<std::unique_ptr<ReplacedPackage>> replaced_packages_;
+
+  std::jthread cleaner_;  // deletes what killed installations left
 };
 
 }  // namespace qel::system::xam

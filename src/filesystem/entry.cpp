@@ -32,24 +32,37 @@ Entry::~Entry() = default;
 
 bool Entry::is_read_only() const { return device_->is_read_only(); }
 
-const std::vector<std::unique_ptr<Entry>>& Entry::children() {
-  const auto lock = global_critical_region::Acquire();
-  EnsureListed();
-  return children_;
+std::vector<Entry*> Entry::children() {
+  std::vector<Entry*> children;
+  u64 cursor = 0;
+  while (Entry* child = IterateChildren(WildcardEngine(), &cursor)) children.push_back(child);
+  return children;
+}
+
+bool Entry::HasChildren() {
+  u64 cursor = 0;
+  return IterateChildren(WildcardEngine(), &cursor) != nullptr;
 }
 
 Entry* Entry::GetChild(std::string_view name) {
   const auto lock = global_critical_region::Acquire();
   EnsureListed();
-  if (Entry* child = FindKnownChild(name)) return child;
+  if (Entry* child = FindExistingChild(name)) return child;
   if (!is_entry_name(name)) return nullptr;
   DiscoverChild(name);
-  return FindKnownChild(name);
+  return FindExistingChild(name);
 }
 
 Entry* Entry::FindKnownChild(std::string_view name) const {
   const auto found = children_by_name_.find(string::string_key_case(name));
   return found == children_by_name_.end() ? nullptr : found->second;
+}
+
+Entry* Entry::FindExistingChild(std::string_view name) {
+  Entry* const child = FindKnownChild(name);
+  if (!child || child->Examine()) return child;
+  ForgetChild(child);
+  return nullptr;
 }
 
 Entry* Entry::ResolvePath(std::string_view path) {
@@ -62,6 +75,14 @@ Entry* Entry::ResolvePath(std::string_view path) {
 }
 
 Entry* Entry::IterateChildren(const WildcardEngine& engine, u64* cursor) {
+  Entry* child;
+  do {
+    child = IterateKnownChildren(engine, cursor);
+  } while (child && !child->Examine());
+  return child;
+}
+
+Entry* Entry::IterateKnownChildren(const WildcardEngine& engine, u64* cursor) {
   const auto lock = global_critical_region::Acquire();
   EnsureListed();
   auto child = std::ranges::lower_bound(children_, *cursor, {}, &Entry::Position);
@@ -139,7 +160,7 @@ void Entry::Dump(string::StringBuffer* buffer, int indent) {
   buffer->Append(' ', indent);
   buffer->Append(name_);
   buffer->Append('\n');
-  for (const auto& child : children()) child->Dump(buffer, indent + 2);
+  for (Entry* child : children()) child->Dump(buffer, indent + 2);
 }
 
 Entry* Entry::AddChild(std::unique_ptr<Entry> child) {

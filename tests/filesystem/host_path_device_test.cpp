@@ -8,7 +8,9 @@
 #include <chrono>
 #include <functional>
 
+#define QEL_COUNT_FILE_QUERIES
 #include "device_reader.h"
+#include "file_queries.h"
 #include "temp_dir.h"
 
 namespace {
@@ -125,6 +127,37 @@ TEST_CASE("what appears in the folder later is found by name, in any spelling") 
   CHECK_FALSE(device.ResolvePath("sub\\none"));
   CHECK(device.ResolvePath("sub\\other")->Delete());
   CHECK_FALSE(device.ResolvePath("sub\\other"));
+}
+
+TEST_CASE("a file is found without a look at the others, and going through them stops nobody") {
+  constexpr int kFiles = 40;
+  test::TempDir dir;
+  for (int i = 0; i < kFiles; ++i) {
+    dir.Write("folder/File" + std::to_string(i), std::string(i, 'x'));
+  }
+  std::filesystem::create_symlink("nowhere", dir.path() / "folder" / "dangling");
+  std::filesystem::create_symlink("File7", dir.path() / "folder" / "link");
+  HostPathDevice device("", dir.path(), false, false);
+  REQUIRE(device.Initialize());
+  {
+    test::FileQueries queries;
+    CHECK(device.ResolvePath("FOLDER\\FILE7")->size() == 7);
+    CHECK_FALSE(device.ResolvePath("folder\\none"));
+    CHECK(queries.count < 10);
+  }
+  test::FileQueries queries;
+  const std::vector<Entry*> entries = device.ResolvePath("folder")->children();
+  CHECK(queries.count >= kFiles);
+  CHECK(queries.blocking_count == 0);
+  CHECK(entries.size() == kFiles + 1);
+  for (const Entry* entry : entries) {
+    CAPTURE(entry->name());
+    FileInfo info;
+    REQUIRE(GetInfo(dir.path() / "folder" / entry->name(), &info));
+    CHECK(entry->size() == info.total_size);
+    CHECK(entry->write_timestamp() == info.write_timestamp);
+    CHECK(entry->attributes() == kAttributeNormal);
+  }
 }
 
 TEST_CASE("names that lead out of the folder are none") {

@@ -11,6 +11,8 @@
 #include <string_view>
 #include <vector>
 
+#define QEL_COUNT_FILE_QUERIES
+#include "file_queries.h"
 #include "system/kernel_fixture.h"
 
 namespace {
@@ -173,6 +175,21 @@ TEST_CASE_METHOD(Fixture, "a folder is listed entry by entry") {
   CHECK(next("*.none", true) == std::to_string(0xC000000F));
   CHECK(folder->QueryDirectory(info, 66, "a*", true) == 0x80000005);
   CHECK(folder->QueryDirectory(info, 63, "a*", true) == 0xC0000004);
+}
+
+TEST_CASE_METHOD(Fixture, "no thread waits for the files that another one lists") {
+  for (const char* name : {"a", "b", "c"}) disk.Write("folder/" + std::string(name), "12345");
+  const auto folder = Open("folder");
+  folder->BeginSearch("*");
+  test::FileQueries queries;
+  std::string names, name;
+  while (const filesystem::Entry* const entry = folder->NextMatch(&name)) {
+    names += name;
+    CHECK(entry->size() == 5);
+  }
+  CHECK(names == "abc");
+  CHECK(queries.count >= 3);
+  CHECK(queries.blocking_count == 0);
 }
 
 TEST_CASE_METHOD(Fixture, "a listing ends although every file that it finds is written anew") {

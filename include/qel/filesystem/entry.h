@@ -54,7 +54,9 @@ class Entry {
   u64 create_timestamp() const { return create_timestamp_; }
   u64 access_timestamp() const { return access_timestamp_; }
   u64 write_timestamp() const { return write_timestamp_; }
-  const std::vector<std::unique_ptr<Entry>>& children();
+  // A copy of the list, which may change at any time.
+  std::vector<Entry*> children();
+  bool HasChildren();
   bool is_directory() const { return attributes_ & kAttributeDirectory; }
   bool is_read_only() const;
   // Empty if the host has no such file, as for a disc image's entries.
@@ -114,6 +116,12 @@ class Entry {
  protected:
   Entry(Device* device, Entry* parent, std::string_view path);
 
+  // Called each time before a child is returned to anybody, and false if it does not exist after
+  // all. A device may list only the names in a folder, and read the rest here the first time: on a
+  // slow disk each file takes milliseconds. Where the caller is not inside the global critical
+  // region, no other thread has to wait for that.
+  virtual bool Examine() { return true; }
+
   // The device's part of the operations above. They run inside the global critical region, after
   // the general conditions were checked. The caller changes the tree. Only two functions add
   // entries themselves: `EnsureListed`, called before the children are accessed, and
@@ -129,6 +137,8 @@ class Entry {
 
   // The child in the tree, without a look at the device.
   Entry* FindKnownChild(std::string_view name) const;
+  // The same, but null for one that does not exist. That is taken out of the tree.
+  Entry* FindExistingChild(std::string_view name);
 
   u32 attributes_ = 0;
   std::atomic<u64> size_ = 0;
@@ -141,6 +151,8 @@ class Entry {
   friend class File;
   friend class VirtualFileSystem;
 
+  // The next child in the tree, without a look at the device.
+  Entry* IterateKnownChildren(const WildcardEngine& engine, u64* cursor);
   // Into the list of children, which is sorted by position.
   Entry* InsertChild(std::unique_ptr<Entry> child, u64 position);
   std::unique_ptr<Entry> DetachChild(Entry* child);

@@ -64,6 +64,10 @@ std::vector<FileInfo> ListFiles(const std::filesystem::path& folder,
                                 std::error_code* error = nullptr);
 // That order.
 bool NameLess(const FileInfo& left, const FileInfo& right);
+// The same list with only `name` and `path`, and also with links that lead nowhere. It is far
+// faster, because it does not access each file.
+std::vector<FileInfo> ListNames(const std::filesystem::path& folder,
+                                std::error_code* error = nullptr);
 
 // An open file without a position of its own: several threads may read and write at once.
 class FileHandle {

@@ -187,17 +187,21 @@ bool NameLess(const FileInfo& left, const FileInfo& right) {
   return a < b && !std::ranges::lexicographical_compare(b, a, less);
 }
 
-std::vector<FileInfo> ListFiles(const std::filesystem::path& folder, std::error_code* error_out) {
+std::vector<FileInfo> ListFiles(const std::filesystem::path& folder, std::error_code* error) {
+  std::vector<FileInfo> files;
+  for (FileInfo& file : ListNames(folder, error)) {
+    // Dangling links are skipped.
+    if (ReadInfo(file.path / file.name, &file)) files.push_back(std::move(file));
+  }
+  return files;
+}
+
+std::vector<FileInfo> ListNames(const std::filesystem::path& folder, std::error_code* error_out) {
   std::vector<FileInfo> files;
   std::error_code error;
   for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
        entry.increment(error)) {
-    FileInfo info;
-    // Dangling links are skipped.
-    if (!ReadInfo(entry->path(), &info)) continue;
-    info.name = entry->path().filename();
-    info.path = folder;
-    files.push_back(std::move(info));
+    files.push_back({.name = entry->path().filename(), .path = folder});
   }
   if (error_out) *error_out = error;
   std::ranges::sort(files, NameLess);

@@ -26,6 +26,8 @@ std::mutex size_mutex;
 
 class HostPathEntry final : public Entry {
  public:
+  // Only the name is known yet; see `Examine`.
+  HostPathEntry(HostPathDevice* device, HostPathEntry* parent, const std::filesystem::path& name);
   HostPathEntry(HostPathDevice* device, HostPathEntry* parent, const FileInfo& info);
 
   HostPathDevice* host_device() const { return static_cast<HostPathDevice*>(device()); }
@@ -53,6 +55,7 @@ class HostPathEntry final : public Entry {
   bool update() override;
 
  protected:
+  bool Examine() override;
   void DiscoverChild(std::string_view name) override;
   std::unique_ptr<Entry> CreateEntryInternal(std::string_view name, u32 attributes) override;
   bool DeleteEntryInternal(Entry* child) override;
@@ -67,6 +70,7 @@ class HostPathEntry final : public Entry {
   std::filesystem::path HostPathOf(const std::filesystem::path& name) const;
 
   bool Set(auto* field, u64 value);
+  void StoreInfo(const FileInfo& info);
   void StoreSize(u64 size);
   void StoreChange(const FileInfo& info);
   // Whether the guest must not know of such an entry in this folder.
@@ -74,12 +78,17 @@ class HostPathEntry final : public Entry {
   // Adds entries of the host folder that are missing in the tree. Returns false when the host's
   // listing was incomplete.
   bool List();
-  void AddFound(const FileInfo& info);
+  // Reads what the host has at the path of a child, unless the guest must not see it.
+  bool Find(const std::filesystem::path& path, FileInfo* info) const;
   bool IsOwnAncestor(const std::filesystem::path& path) const;
   // Changes whenever an entry of the host folder is created or removed.
   u64 FolderTime() const;
 
+  // How often a guest renamed or deleted something. Guarded by the global critical region.
+  static inline u64 moves_ = 0;
+
   std::filesystem::path host_name_;
+  std::atomic<bool> is_examined_ = false;  // Everything but the name is set before.
   std::atomic<bool> is_changed_ = false;
   bool is_listed_ = false;
   u64 listed_time_ = 0;  // `FolderTime` when all that the folder held was in the tree.
@@ -167,19 +176,44 @@ class HostPathFile final : public File {
   std::atomic<bool> has_unflushed_data_ = false;
 };
 
-HostPathEntry::HostPathEntry(HostPathDevice* device, HostPathEntry* parent, const FileInfo& info)
+HostPathEntry::HostPathEntry(HostPathDevice* device, HostPathEntry* parent,
+                             const std::filesystem::path& name)
     : Entry(device, parent,
-            parent ? string::utf8_join_paths(parent->path(), path_to_utf8(info.name), '\\') : ""),
-      host_name_(info.name) {
+            parent ? string::utf8_join_paths(parent->path(), path_to_utf8(name), '\\') : ""),
+      host_name_(name) {}
+
+HostPathEntry::HostPathEntry(HostPathDevice* device, HostPathEntry* parent, const FileInfo& info)
+    : HostPathEntry(device, parent, info.name) {
+  StoreInfo(info);
+}
+
+void HostPathEntry::StoreInfo(const FileInfo& info) {
   create_timestamp_ = info.create_timestamp;
   access_timestamp_ = info.access_timestamp;
   write_timestamp_ = info.write_timestamp;
   if (info.type == FileInfo::Type::kDirectory) {
     attributes_ = kAttributeDirectory;
   } else {
-    attributes_ = kAttributeNormal | (device->is_read_only() ? kAttributeReadOnly : 0);
+    attributes_ = kAttributeNormal | (is_read_only() ? kAttributeReadOnly : 0);
     StoreSize(info.total_size);
   }
+  is_examined_ = true;
+}
+
+bool HostPathEntry::Examine() {
+  if (is_examined_) return true;
+  auto lock = thread::global_critical_region::Acquire();
+  const HostPathEntry* const folder = host_parent();
+  const std::filesystem::path path = host_path();
+  const u64 moves = moves_;
+  lock.unlock();
+  FileInfo info;
+  bool exists = folder && folder->Find(path, &info);
+  lock.lock();
+  // If another thread moved something meanwhile, the path may have led elsewhere or nowhere.
+  if (moves != moves_) exists = parent() && host_parent()->Find(host_path(), &info);
+  if (exists && !is_examined_) StoreInfo(info);
+  return exists;
 }
 
 std::filesystem::path HostPathEntry::host_path() const {
@@ -203,9 +237,13 @@ bool HostPathEntry::List() {
   // Read first: what changes during the listing calls for another one.
   const u64 time = FolderTime();
   std::error_code error;
-  for (const FileInfo& info : ListFiles(host_path(), &error)) {
-    // Of names that differ only in case the guest can reach one.
-    if (!FindKnownChild(path_to_utf8(info.name))) AddFound(info);
+  for (const FileInfo& info : ListNames(host_path(), &error)) {
+    if (Hides(info.name.native())) continue;
+    const std::string name = path_to_utf8(info.name);
+    const auto* const known = static_cast<const HostPathEntry*>(FindKnownChild(name));
+    // Of names that differ only in case the guest can reach one that exists.
+    if (known && (known->host_name_ == info.name || FindExistingChild(name))) continue;
+    AddChild(std::make_unique<HostPathEntry>(host_device(), this, info.name));
   }
   listed_time_ = error ? 0 : time;
   if (error) {
@@ -220,17 +258,15 @@ bool HostPathEntry::Hides(std::string_view name) const {
   return path().empty() && !prefix.empty() && string::utf8_starts_with_case(name, prefix);
 }
 
-void HostPathEntry::AddFound(const FileInfo& info) {
-  if (Hides(info.name.native())) return;
-  const bool is_folder = info.type == FileInfo::Type::kDirectory;
-  if (is_folder && IsOwnAncestor(HostPathOf(info.name))) return;
-  AddChild(std::make_unique<HostPathEntry>(host_device(), this, info));
+bool HostPathEntry::Find(const std::filesystem::path& path, FileInfo* info) const {
+  return GetInfo(path, info) && (info->type != FileInfo::Type::kDirectory || !IsOwnAncestor(path));
 }
 
 // Links may lead back up, and a tree that followed them would have no end.
 bool HostPathEntry::IsOwnAncestor(const std::filesystem::path& path) const {
   std::error_code error;
   if (!std::filesystem::is_symlink(path, error)) return false;
+  const auto lock = thread::global_critical_region::Acquire();
   for (const HostPathEntry* folder = this; folder; folder = folder->host_parent()) {
     if (std::filesystem::equivalent(folder->host_path(), path, error)) return true;
   }
@@ -244,9 +280,10 @@ u64 HostPathEntry::FolderTime() const {
 }
 
 void HostPathEntry::DiscoverChild(std::string_view name) {
+  if (Hides(name)) return;
   FileInfo info;
-  if (GetInfo(HostPathOf(to_path(name)), &info)) {
-    AddFound(info);
+  if (Find(HostPathOf(to_path(name)), &info)) {
+    AddChild(std::make_unique<HostPathEntry>(host_device(), this, info));
   } else if (is_directory() && FolderTime() != listed_time_) {
     // Perhaps it is there in another spelling.
     List();
@@ -382,11 +419,12 @@ std::unique_ptr<Entry> HostPathEntry::CreateEntryInternal(std::string_view name,
 
 bool HostPathEntry::DeleteEntryInternal(Entry* child) {
   const OwnChange change(this);
+  ++moves_;
   const std::filesystem::path path = static_cast<HostPathEntry*>(child)->host_path();
   std::error_code error;
   if (child->is_directory()) {
     // The host folder may contain files that the guest has not seen and cannot intend to delete.
-    if (child->children().empty()) return std::filesystem::remove(path, error);
+    if (!child->HasChildren()) return std::filesystem::remove(path, error);
     const std::uintmax_t count = std::filesystem::remove_all(path, error);
     return !error && count != 0;
   }
@@ -399,6 +437,7 @@ X_STATUS HostPathEntry::RenameEntryInternal(Entry* new_parent, std::string_view 
   if (is_read_only() || new_folder->Hides(new_name)) return status::kAccessDenied;
   const OwnChange old_change(host_parent());
   const OwnChange new_change(new_folder);
+  ++moves_;
   const std::filesystem::path from = host_path();
   // A replaced file's name is reused: with another spelling the host would keep both files.
   const auto* const replaced =

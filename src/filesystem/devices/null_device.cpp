@@ -59,8 +59,8 @@ bool NullDevice::Initialize() {
 Entry* NullDevice::ResolvePath(std::string_view path) {
   QEL_LOG_DEBUG(log::fs, "NullDevice::ResolvePath({})", path);
   if (path.empty()) return root_entry_.get();
-  for (const auto& child : root_entry_->children()) {
-    if (string::utf8_equal_case(child->path(), path)) return child.get();
+  for (Entry* child : root_entry_->children()) {
+    if (string::utf8_equal_case(child->path(), path)) return child;
   }
   return nullptr;
 }

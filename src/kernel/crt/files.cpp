@@ -236,8 +236,7 @@ bool FlushFileBuffers_entry(u32 handle) {
 bool DeleteFileOrFolder(GuestPath path, bool is_folder) {
   const auto lock = thread::global_critical_region::Acquire();
   Entry* const entry = Resolve(path);
-  return entry && entry->is_directory() == is_folder && entry->children().empty() &&
-         entry->Delete();
+  return entry && entry->is_directory() == is_folder && !entry->HasChildren() && entry->Delete();
 }
 
 bool DeleteFileA_entry(GuestPath path) {

@@ -109,7 +109,7 @@ void StoreStatus(X_IO_STATUS_BLOCK* block, X_STATUS status, u32 information) {
 
 X_STATUS MarkForDeletion(filesystem::Entry* entry) {
   if (entry->is_read_only() || !entry->parent()) return status::kAccessDenied;
-  if (!entry->children().empty()) return status::kDirectoryNotEmpty;
+  if (entry->HasChildren()) return status::kDirectoryNotEmpty;
   entry->set_delete_on_close(true);
   return status::kSuccess;
 }

@@ -75,7 +75,7 @@ XFile::~XFile() {
   file_->Destroy();
   // Fails while the entry is open elsewhere; closing the last file tries again. A folder that has
   // new entries meanwhile is kept.
-  if (entry->delete_on_close() && entry->children().empty()) entry->Delete();
+  if (entry->delete_on_close() && !entry->HasChildren()) entry->Delete();
 }
 
 filesystem::Entry* XFile::entry() const { return file_->entry(); }
@@ -183,6 +183,9 @@ const filesystem::Entry* XFile::NextMatch(std::string* name_out) {
 }
 
 const filesystem::Entry* XFile::NextMatchLocked(std::string* name_out) {
+  // Reads from the disk what it knows of the next entry, while no other thread has to wait for it.
+  u64 next = search_cursor_;
+  entry()->IterateChildren(search_pattern_, &next);
   const auto region = thread::global_critical_region::Acquire();
   const filesystem::Entry* const match = entry()->IterateChildren(search_pattern_, &search_cursor_);
   if (search_cursor_ > search_end_) return nullptr;

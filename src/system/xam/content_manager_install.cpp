@@ -70,8 +70,8 @@ Outcome ExtractTree(filesystem::Entry& root, const fs::path& folder) {
     std::error_code error;
     fs::create_directories(destination, error);
     if (error) return Failure("cannot create", destination, error);
-    for (const auto& child : entry->children()) {
-      pending.emplace(child.get(), destination / to_path(child->name()));
+    for (filesystem::Entry* child : entry->children()) {
+      pending.emplace(child, destination / to_path(child->name()));
     }
   }
   return {};

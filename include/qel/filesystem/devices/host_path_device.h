@@ -13,9 +13,10 @@
 
 namespace qel::filesystem {
 
-// A folder of the host. It is listed when it is mounted, each folder in it when the guest first
-// looks into that one; what appears there later is found when the guest asks for it by name, in any
-// spelling of the case. Nothing the guest asks for leaves the folder, except by links in it.
+// A folder of the host. Its names are listed when it is mounted, those of each folder in it when
+// the guest first looks into that one; what appears there later is found when the guest asks for it
+// by name, in any spelling of the case. Nothing the guest asks for leaves the folder, except by
+// links in it.
 class HostPathDevice : public Device {
  public:
   using Clock = std::chrono::steady_clock;

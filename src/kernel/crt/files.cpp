@@ -154,16 +154,23 @@ bool RunTransfer(std::string_view name, u32 handle, MappedPtr<be_u32> byte_count
   return !status::Failed(result);
 }
 
-// A read that fails because of the disk has the same status, but there is more to read.
-bool IsAtEnd(XFile& file, u64 offset) {
-  return (offset == XFile::kCurrentPosition ? file.position() : offset) >= file.entry()->size();
+// Whether a read got nothing because the file ended there. One that fails because of the disk has
+// the same status, but there is more to read. The size before the read and the present one both
+// count: another thread may have extended the file since, or truncated it before.
+bool WasAtEnd(Entry* entry, u64 offset, u64 size_before) {
+  if (offset >= size_before) return true;
+  entry->update();
+  return offset >= entry->size();
 }
 
 bool ReadFile_entry(u32 handle, u32 buffer, u32 length, MappedPtr<be_u32> bytes_read,
                     MappedPtr<X_OVERLAPPED> overlapped) {
   const auto read = [&](XFile& file, u64 offset, u32* byte_count) {
+    const u64 size = file.entry()->size();
     const X_STATUS result = file.Read(buffer, length, offset, byte_count, overlapped);
-    if (result != status::kEndOfFile || !IsAtEnd(file, offset)) return result;
+    if (result != status::kEndOfFile) return result;
+    if (offset == XFile::kCurrentPosition) offset = file.position();
+    if (!WasAtEnd(file.entry(), offset, size)) return result;
     // Nothing was read, which is a success unless the caller uses an overlapped record.
     if (!overlapped) return status::kSuccess;
     system::XThread::SetLastError(error::kEndOfFile);
@@ -363,18 +370,19 @@ i32 CompareFileTime_entry(MappedPtr<X_FILETIME> first, MappedPtr<X_FILETIME> sec
   return (a > b) - (a < b);
 }
 
-// A read that fails looks like the end of the file, so the sizes have to agree.
 bool CopyContent(File& from, File& to) {
   std::array<u8, 64 * 1024> buffer;
-  u64 offset = 0;
-  u64 size = 0;
-  while (!status::Failed(from.ReadSync(buffer, offset, &size)) && size > 0) {
+  for (u64 offset = 0;;) {
+    const u64 size = from.entry()->size();
+    u64 count = 0;
+    if (status::Failed(from.ReadSync(buffer, offset, &count)) || count == 0) {
+      return WasAtEnd(from.entry(), offset, size);
+    }
     u64 written = 0;
-    const X_STATUS result = to.WriteSync(std::span(buffer).first(size), offset, &written);
-    if (status::Failed(result) || written < size) return false;
+    const X_STATUS result = to.WriteSync(std::span(buffer).first(count), offset, &written);
+    if (status::Failed(result) || written < count) return false;
     offset += written;
   }
-  return offset >= from.entry()->size();
 }
 
 bool CopyFileA_entry(GuestPath existing_path, GuestPath new_path, u32 fail_if_exists) {

@@ -21,33 +21,54 @@ constexpr u32 kFindDataSize = 320;
 enum Disposition : u32 { kCreateNew = 1, kCreateAlways, kOpenExisting, kOpenAlways, kTruncate };
 enum Method : u32 { kBegin, kCurrent, kEnd };
 
-// A file that says it has 100 bytes, of which 50 can be read.
-class BrokenDevice : public filesystem::NullDevice {
+// Files of which 50 bytes can be read, whatever their sizes.
+class OddDevice : public filesystem::NullDevice {
  public:
-  BrokenDevice() : NullDevice("\\Device\\Broken", {}) {}
+  OddDevice() : NullDevice("\\Device\\Odd", {}) {}
 
   bool Initialize() override {
     NullDevice::Initialize();
-    root_entry_->AddChild(std::make_unique<BrokenEntry>(this, root_entry_.get()));
+    for (const auto& [name, sizes] : std::initializer_list<std::pair<const char*, Sizes>>{
+             {"\\broken", {100, 100, 100}},
+             // Other threads append to it and truncate it.
+             {"\\growing", {50, 100, 100}},
+             {"\\truncated", {100, 100, 50}}}) {
+      root_entry_->AddChild(std::make_unique<OddEntry>(this, root_entry_.get(), name, sizes));
+    }
     return true;
   }
 
  private:
-  struct BrokenFile : filesystem::File {
-    explicit BrokenFile(filesystem::Entry* entry) : File(filesystem::kAccessReadData, entry) {}
+  // Before the end is read, afterwards, and what the disk knows then.
+  struct Sizes {
+    u64 before, after, updated;
+  };
+  struct OddEntry : filesystem::Entry {
+    OddEntry(Device* device, Entry* parent, const char* path, const Sizes& sizes)
+        : Entry(device, parent, path), sizes(sizes) {}
+    X_STATUS Open(u32, filesystem::File** out_file) override {
+      size_ = sizes.before;
+      *out_file = new OddFile(this);
+      return status::kSuccess;
+    }
+    bool update() override {
+      size_ = sizes.updated;
+      return true;
+    }
+    void EndRead() { size_ = sizes.after; }
+    const Sizes sizes;
+  };
+  struct OddFile : filesystem::File {
+    explicit OddFile(OddEntry* entry) : File(filesystem::kAccessReadData, entry) {}
     X_STATUS ReadSync(std::span<u8> buffer, u64 offset, u64* out_bytes_read) override {
-      if (offset > 0) return status::kEndOfFile;
+      if (offset > 0) {
+        static_cast<OddEntry*>(entry())->EndRead();
+        return status::kEndOfFile;
+      }
       *out_bytes_read = 50;
       return status::kSuccess;
     }
     X_STATUS WriteSync(std::span<const u8>, u64, u64*) override { return status::kAccessDenied; }
-  };
-  struct BrokenEntry : filesystem::Entry {
-    BrokenEntry(Device* device, Entry* parent) : Entry(device, parent, "\\file") { size_ = 100; }
-    X_STATUS Open(u32, filesystem::File** out_file) override {
-      *out_file = new BrokenFile(this);
-      return status::kSuccess;
-    }
   };
 };
 
@@ -195,14 +216,22 @@ TEST_CASE_METHOD(Fixture, "positions have 64 bits, in each of the forms that the
   });
 }
 
-TEST_CASE_METHOD(Fixture, "a read that the disk fails is no end of the file") {
-  Mount<BrokenDevice>();
+TEST_CASE_METHOD(Fixture,
+                 "a read that the disk fails is no end of the file, whoever resizes that") {
+  Mount<OddDevice>();
   OnThread([&] {
-    const u32 file = Open("\\Device\\Broken\\file", kOpenExisting);
-    const auto buffer = NewText(std::string(100, '.'));
-    CHECK(Crt("ReadFile", file, buffer, 100, count, 0) == 1);
-    CHECK(*count == 50);
-    CHECK(Crt("ReadFile", file, buffer, 50, count, 0) == 0);
+    for (const auto& [name, ends] : {std::pair("broken", 0u), {"growing", 1u}, {"truncated", 1u}}) {
+      CAPTURE(name);
+      const std::string path = "\\Device\\Odd\\" + std::string(name);
+      const u32 file = Open(path, kOpenExisting);
+      const auto buffer = NewText(std::string(100, '.'));
+      CHECK(Crt("ReadFile", file, buffer, 100, count, 0) == 1);
+      CHECK(*count == 50);
+      CHECK(Crt("ReadFile", file, buffer, 50, count, 0) == ends);
+      CHECK(*count == 0);
+      Crt("CloseHandle", file);
+      CHECK(On("CopyFileA", path, "save:\\copy") == ends);
+    }
   });
 }
 
@@ -297,8 +326,6 @@ TEST_CASE_METHOD(Fixture, "a copy is a success when it is whole") {
     CHECK(OnDisk("from") == content);
     CHECK(On("CopyFileA", "save:\\none", "save:\\to") == 0);
     CHECK(OnDisk("to") == content);
-    Mount<BrokenDevice>();
-    CHECK(On("CopyFileA", "\\Device\\Broken\\file", "save:\\to") == 0);
   });
 }
 

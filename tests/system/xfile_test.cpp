@@ -5,10 +5,12 @@
 #include <qel/system/xsymboliclink.h>
 #include <qel/thread/mutex.h>
 
+#include <barrier>
 #include <catch2/catch_test_macros.hpp>
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 #define QEL_COUNT_FILE_QUERIES
@@ -257,6 +259,33 @@ TEST_CASE_METHOD(Fixture, "what is written after its place was marked for deleti
   }
   CHECK(std::filesystem::exists(disk.path() / "save"));
   CHECK(std::filesystem::exists(disk.path() / "folder" / "new"));
+}
+
+TEST_CASE_METHOD(Fixture, "what is created in a folder while that is removed stays") {
+  constexpr int kRounds = 3000;
+  auto& files = *kernel->file_system();
+  std::barrier round(2);
+  std::thread creator([&] {
+    for (int i = 0; i < kRounds; ++i) {
+      round.arrive_and_wait();
+      files.CreatePath("\\Device\\Test\\folder\\new", filesystem::kAttributeNormal);
+      round.arrive_and_wait();
+    }
+  });
+  int lost = 0;
+  for (int i = 0; i < kRounds; ++i) {
+    std::filesystem::create_directory(disk.path() / "folder");
+    auto folder = Open("folder");
+    folder->entry()->set_delete_on_close(true);
+    folder->ReleaseHandle();
+    round.arrive_and_wait();
+    folder.reset();
+    round.arrive_and_wait();
+    if (!std::filesystem::exists(disk.path() / "folder" / "new")) ++lost;
+    files.DeletePath("\\Device\\Test\\folder");
+  }
+  creator.join();
+  CHECK(lost == 0);
 }
 
 }  // namespace

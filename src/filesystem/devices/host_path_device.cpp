@@ -405,7 +405,8 @@ bool CreateOnHost(const std::filesystem::path& path, bool is_folder, std::error_
 }
 
 std::unique_ptr<Entry> HostPathEntry::CreateEntryInternal(std::string_view name, u32 attributes) {
-  if (Hides(name)) return nullptr;
+  // A folder can be deleted while a title has it open. That is no failure of the disk.
+  if (Hides(name) || host_path().empty()) return nullptr;
   const OwnChange change(this);
   const std::filesystem::path path = HostPathOf(to_path(name));
   FileInfo info;

@@ -74,7 +74,8 @@ XFile::~XFile() {
   const auto device = entry->device()->weak_from_this().lock();
   file_->Destroy();
   // Fails while the entry is open elsewhere; closing the last file tries again. A folder that has
-  // new entries meanwhile is kept.
+  // new entries meanwhile is kept, and inside the region no more can come.
+  const auto region = thread::global_critical_region::Acquire();
   if (entry->delete_on_close() && !entry->HasChildren()) entry->Delete();
 }
 

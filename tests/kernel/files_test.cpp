@@ -7,6 +7,7 @@
 #include <atomic>
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "kernel/export_fixture.h"
@@ -212,6 +213,25 @@ TEST_CASE_METHOD(Fixture, "a renamed file replaces another one only when told to
   });
   CHECK(test::ReadAll(disk.path() / "old") == "new");
   CHECK_FALSE(std::filesystem::exists(disk.path() / "new"));
+}
+
+TEST_CASE_METHOD(Fixture, "a file is renamed in its folder while another thread renames that") {
+  disk.Write("x/file", "");
+  OnThread([&] {
+    REQUIRE(Open("save:\\x\\file", kOpen) == 0);
+    std::atomic<bool> done = false;
+    std::thread other([&] {
+      filesystem::Entry* const folder = kernel->file_system()->ResolvePath("save:\\x");
+      while (!done) {
+        for (const char* name : {"save:\\y", "save:\\x"}) folder->Rename(name);
+      }
+    });
+    int failures = 0;
+    for (int i = 0; i < 1000; ++i) failures += Rename(i % 2 ? "odd" : "even", false) != 0;
+    done = true;
+    other.join();
+    CHECK(failures == 0);
+  });
 }
 
 TEST_CASE_METHOD(Fixture, "what is marked for deletion goes when it is closed") {

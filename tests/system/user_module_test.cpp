@@ -1,12 +1,17 @@
+#include <qel/filesystem/devices/null_device.h>
+#include <qel/filesystem/file.h>
+#include <qel/filesystem/vfs.h>
 #include <qel/stream/byte_stream.h>
 #include <qel/system/function_dispatcher.h>
 #include <qel/system/guest_records.h>
 #include <qel/system/user_module.h>
 #include <qel/system/xex_module.h>
 
+#include <algorithm>
 #include <catch2/catch_test_macros.hpp>
 
 #include "captured_log.h"
+#include "file_queries.h"
 #include "system/image_fixture.h"
 #include "system/kernel_fixture.h"
 
@@ -81,6 +86,52 @@ TEST_CASE_METHOD(Fixture,
   Write("library.xexp", {'X', 'E', 'X'});
   CHECK(make_object<UserModule>(kernel)->LoadFromFile(kPath) == 0xC0000001);
   CHECK(log.Messages().back() == "Failed to load XEX patch, code: 3221225473");
+}
+
+// Whoever is in the global critical region keeps the title from closing the package, but also from
+// everything else.
+TEST_CASE_METHOD(Fixture,
+                 "a package is not closed while a library in it is opened, only while read") {
+  struct PackageFile : filesystem::File {
+    PackageFile(filesystem::Entry* entry, const Bytes& image)
+        : File(filesystem::kAccessReadData, entry), image(image) {}
+    X_STATUS ReadSync(std::span<u8> buffer, u64, u64* out_bytes_read) override {
+      CHECK(test::IsRegionFree());
+      std::ranges::copy(image, buffer.begin());
+      *out_bytes_read = image.size();
+      return status::kSuccess;
+    }
+    X_STATUS WriteSync(std::span<const u8>, u64, u64*) override { return status::kAccessDenied; }
+    const Bytes& image;
+  };
+  struct PackageEntry : filesystem::Entry {
+    PackageEntry(filesystem::Device* device, Entry* parent, const char* path, Bytes image)
+        : Entry(device, parent, path), image(std::move(image)) {
+      size_ = this->image.size();
+    }
+    X_STATUS Open(u32, filesystem::File** out_file) override {
+      CHECK_FALSE(test::IsRegionFree());
+      *out_file = new PackageFile(this, image);
+      return status::kSuccess;
+    }
+    const Bytes image;
+  };
+  struct Package : filesystem::NullDevice {
+    Package() : NullDevice("\\Package", {}) {}
+    bool Initialize() override {
+      NullDevice::Initialize();
+      for (auto& [path, image] :
+           {std::pair("\\a.xex", Image(1)), {"\\a.xexp", test::WritePatch(Image(2), {})}}) {
+        root_entry_->AddChild(std::make_unique<PackageEntry>(this, root_entry_.get(), path, image));
+      }
+      return true;
+    }
+  };
+  auto package = std::make_unique<Package>();
+  REQUIRE(package->Initialize());
+  kernel->file_system()->RegisterDevice(std::move(package));
+  REQUIRE(module->LoadFromFile("\\Package\\a.xex") == 0);
+  CHECK(module->title_id() == 2);
 }
 
 TEST_CASE_METHOD(Fixture, "what cannot be loaded gives its own status and one line") {

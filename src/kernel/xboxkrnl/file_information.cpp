@@ -160,8 +160,10 @@ X_STATUS SetBasicInformation(Entry* entry, const X_FILE_BASIC_INFORMATION& infor
 // A bare name stays in the file's folder.
 X_STATUS Rename(Entry* entry, const X_FILE_RENAME_INFORMATION& information) {
   const std::string name = string::utf8_from_bytes(ObjectName(&information.name));
-  const Entry* folder = name.find('\\') == name.npos ? entry->parent() : nullptr;
   const auto root = LookupObject<XFile>(information.root_directory);
+  // Until the file is renamed, because another thread may be renaming its folder.
+  const auto lock = thread::global_critical_region::Acquire();
+  const Entry* folder = name.find('\\') == name.npos ? entry->parent() : nullptr;
   if (root) folder = root->entry();
   const std::string path =
       folder ? string::utf8_join_paths(folder->absolute_path(), name, '\\') : name;

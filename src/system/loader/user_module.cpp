@@ -1,3 +1,4 @@
+#include <qel/filesystem/device.h>
 #include <qel/filesystem/entry.h>
 #include <qel/filesystem/file.h>
 #include <qel/filesystem/vfs.h>
@@ -13,6 +14,7 @@
 #include <qel/system/user_module.h>
 #include <qel/system/xex_module.h>
 #include <qel/system/xmemory.h>
+#include <qel/thread/mutex.h>
 
 #include <algorithm>
 #include <cstring>
@@ -27,7 +29,10 @@ using runtime::xex2_header_keys;
 // The content of an image file, mapped where the device can do that.
 class ImageFile {
  public:
+  // Called inside the global critical region, because another thread may be closing the package
+  // around the file. It stays as long as this object.
   X_STATUS Open(filesystem::Entry* entry) {
+    device_ = entry->device()->weak_from_this().lock();
     if (entry->can_map()) {
       mapping_ = entry->OpenMapped(memory::MappedMemory::Mode::kRead, 0, 0);
       if (!mapping_) {
@@ -39,13 +44,18 @@ class ImageFile {
       return status::kSuccess;
     }
     if (entry->size() > memory::kPhysicalMemorySize) return status::kNoMemory;
-    buffer_.resize(entry->size());
     filesystem::File* file;
-    X_STATUS result = entry->Open(filesystem::kAccessGenericRead, &file);
-    if (status::Failed(result)) return result;
+    const X_STATUS result = entry->Open(filesystem::kAccessGenericRead, &file);
+    if (!status::Failed(result)) file_.reset(file);
+    return result;
+  }
+
+  // Called outside the region.
+  X_STATUS Read() {
+    if (!file_) return status::kSuccess;
+    buffer_.resize(file_->entry()->size());
     u64 bytes_read = 0;
-    result = file->ReadSync(buffer_, 0, &bytes_read);
-    file->Destroy();
+    const X_STATUS result = file_->ReadSync(buffer_, 0, &bytes_read);
     bytes_ = std::span(buffer_).first(bytes_read);
     return result;
   }
@@ -53,6 +63,8 @@ class ImageFile {
   std::span<const u8> bytes() const { return bytes_; }
 
  private:
+  std::shared_ptr<filesystem::Device> device_;
+  filesystem::FilePtr file_;  // Null if the file is mapped.
   std::unique_ptr<memory::MappedMemory> mapping_;
   std::vector<u8> buffer_;
   std::span<const u8> bytes_;
@@ -73,17 +85,20 @@ runtime::Module* UserModule::module() const {
 }
 
 X_STATUS UserModule::LoadFromFile(std::string_view path) {
-  filesystem::Entry* entry = kernel_state()->file_system()->ResolvePath(path);
-  if (!entry) {
-    QEL_LOG_ERROR(log::sys, "File not found: {}", path);
-    return status::kNoSuchFile;
-  }
-  path_ = entry->absolute_path();
-  name_ = string::utf8_find_base_name_from_path(path_, '\\');
   X_STATUS result;
   {
     ImageFile file;
+    auto lock = thread::global_critical_region::Acquire();
+    filesystem::Entry* entry = kernel_state()->file_system()->ResolvePath(path);
+    if (!entry) {
+      QEL_LOG_ERROR(log::sys, "File not found: {}", path);
+      return status::kNoSuchFile;
+    }
+    path_ = entry->absolute_path();
+    name_ = string::utf8_find_base_name_from_path(path_, '\\');
     result = file.Open(entry);
+    lock.unlock();
+    if (!status::Failed(result)) result = file.Read();
     if (status::Failed(result)) return result;
     result = LoadFromMemory(file.bytes().data(), file.bytes().size());
   }
@@ -117,14 +132,19 @@ X_STATUS UserModule::LoadFromMemory(const void* data, std::size_t size) {
 }
 
 X_STATUS UserModule::ApplyPatch() {
+  ImageFile file;
+  auto lock = thread::global_critical_region::Acquire();
   filesystem::Entry* entry = kernel_state()->file_system()->ResolvePath(path_ + "p");
   if (!entry) return status::kSuccess;
-  QEL_LOG_DEBUG(log::sys, "Loading XEX patch from {}", entry->absolute_path());
-  ImageFile file;
+  const std::string name = entry->name();
+  const std::string path = entry->absolute_path();
   X_STATUS result = file.Open(entry);
+  lock.unlock();
+  QEL_LOG_DEBUG(log::sys, "Loading XEX patch from {}", path);
+  if (!status::Failed(result)) result = file.Read();
   runtime::XexModule patch(kernel_state()->function_dispatcher());
-  if (!status::Failed(result) && !patch.Load(entry->name(), entry->absolute_path(),
-                                             file.bytes().data(), file.bytes().size())) {
+  if (!status::Failed(result) &&
+      !patch.Load(name, path, file.bytes().data(), file.bytes().size())) {
     result = status::kUnsuccessful;
   }
   if (status::Failed(result)) {

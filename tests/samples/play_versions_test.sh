@@ -1,13 +1,13 @@
 #!/usr/bin/env bash
 # play_versions_test.sh: scripts/play notices that another version has taken a game's place, even if the file is older
 # and only one instruction differs, or if a library comes or goes with it. What someone corrects in the project stays,
-# or is kept beside it if it contradicts the change. After a power cut, the game is built anew, and the next start builds
-# nothing.
+# or is kept beside it if it contradicts the change. After a power cut or when the clock was set back, the game is built
+# anew, and the next start builds nothing.
 set -euxo pipefail
 scripts=$(realpath -m "$0/../../../scripts")
 folder="$QEL_BUILD/tests/samples/play versions"
 rm -rf "$folder" "$QEL_BUILD"/play/version_xex-*
-mkdir -p "$folder/game"
+mkdir -p "$folder/game/own"
 cd "$folder"
 
 echo 'int guest_main(void) { return VERSION; }' >version.c
@@ -15,6 +15,10 @@ for version in 1 2; do
   QEL_MKXEX=$QEL_BUILD/bin/mkxex "$scripts/guestcc" version.c -DVERSION=$version -o $version.xex
   touch -d "2020-01-0$version" $version.xex
 done
+
+echo '#include <guest.h>
+int guest_main(void) { return 1; }' >own.c
+QEL_MKXEX=$QEL_BUILD/bin/mkxex "$scripts/guestcc" own.c --dll --base=0x86000000 -o game/own/own.xex
 
 expect() {  # EXIT_VALUE
   local status=0
@@ -47,9 +51,11 @@ grep corrected "$manifest.old"
 # What changed by itself is merged into the corrected file, also through a link: a library, and the paths after a move,
 # here from a folder in which the image was further up. A link beside the image can lead nowhere.
 sed -i 's/^\[entrypoint]/&\nskip_lr = true/' "$manifest"
-echo 'skip_msr = true' >"$project/own.toml"
-rm "$project/game.toml"
-mv "$project"/{own,game}.toml
+echo 'skip_msr = true' >version.toml
+ln -sfn "$PWD/version.toml" "$project/game.toml"
+# Earlier versions left out the line that separates a porter's own libraries.
+sed -i '/^# Add further/d' "$manifest"{,.created}
+"$QEL_BUILD/bin/qelvane" init module --project-root "$project" --xex-path game/own/own.xex --guest-path own.dll
 sed -i 's|"\.\./\.\./tests/[^"]*/game|"../..|' "$manifest"{,.created}
 mv "$manifest" own.toml
 ln -s "$PWD/own.toml" "$manifest"
@@ -61,7 +67,23 @@ expect 2
 [[ $output != *"kept as"* ]]
 grep 'skip_lr = true' own.toml
 grep 'guest_path = "numbers.dll"' "$manifest"
+grep 'guest_path = "own.dll"' "$manifest"
 grep 'skip_msr = true' "$project/game.toml"
+
+# An earlier version leaves a project with this list as it is, except for the porter's game.toml.
+[ -s "$project/project.done" ]
+ln -sfn none.toml "$project/game.toml"
+expect 2
+grep 'skip_msr = true' "$project/game.toml"
+
+# The game was copied, and the project with it.
+mkdir original
+touch {original,game}/version.toml
+ln -sfn "$PWD/original/version.toml" "$project/game.toml"
+rm "$project/game.toml.own"
+echo "$PWD/original/version.toml 0 0 0" >>"$project/inputs"
+expect 2
+[ "$(readlink "$project/game.toml")" = "$PWD/game/version.toml" ]
 
 # As a power cut leaves it: the note of another run, and files that are half written.
 truncate -s 30000 "$project/build/playedgame"
@@ -70,3 +92,8 @@ echo "another run" >"$project/build/unfinished"
 expect 2
 expect 2
 [[ $output != *ninja* ]]
+
+touch -d tomorrow "$project"/{CMakeLists.txt,saves/newest}
+expect 2
+expect 2
+[[ $output != *ninja* && $(find "$project" -newermt now) == "$project/saves/newest" ]]

@@ -19,10 +19,19 @@ void quit(int exit_code) {
   std::_Exit(exit_code);
 }
 
+std::vector<int> ending_signals() {
+  std::vector<int> signals = {SIGHUP, SIGINT, SIGTERM};
+  std::erase_if(signals, [](int signal) {
+    struct sigaction action;
+    return ::sigaction(signal, nullptr, &action) == 0 && action.sa_handler == SIG_IGN;
+  });
+  return signals;
+}
+
 void quit_on_signals() {
   isolate_tools();
   GMainContext* context = g_main_context_new();
-  for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
+  for (const int signal : ending_signals()) {
     GSource* source = g_unix_signal_source_new(signal);
     const auto on_signal = [](gpointer signal) -> gboolean { quit(128 + GPOINTER_TO_INT(signal)); };
     g_source_set_callback(source, on_signal, GINT_TO_POINTER(signal), nullptr);

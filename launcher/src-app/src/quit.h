@@ -1,12 +1,18 @@
 #pragma once
 
+#include <vector>
+
 namespace orrun {
 
 // Ends the launcher and its tools in the middle of whatever task is running. Returns only to the
 // user's shell.
 [[noreturn]] void quit(int exit_code);
 
-// For the command-line modes: from now on Ctrl+C, a closed terminal and SIGTERM lead there.
+// Ctrl+C, a closed terminal and SIGTERM, except what the launcher was started to ignore, as nohup
+// does.
+std::vector<int> ending_signals();
+
+// For the command-line modes: from now on these signals lead to quit.
 void quit_on_signals();
 
 }  // namespace orrun

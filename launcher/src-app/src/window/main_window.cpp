@@ -3,7 +3,6 @@
 #include <glib-unix.h>
 #include <webkit2/webkit2.h>
 
-#include <csignal>
 #include <cstdlib>
 
 #include "child_process.h"
@@ -99,7 +98,7 @@ void run_window_mode() {
   const auto on_close = +[](gpointer window) -> gboolean { close_window(GTK_WIDGET(window)); };
   g_signal_connect_swapped(window, "delete-event", G_CALLBACK(on_close), window);
   g_signal_connect_swapped(view, "close", G_CALLBACK(on_close), window);
-  for (const int signal : {SIGHUP, SIGINT, SIGTERM}) g_unix_signal_add(signal, on_close, window);
+  for (const int signal : ending_signals()) g_unix_signal_add(signal, on_close, window);
 
   webkit_web_view_load_uri(view, kPageAddress);
   gtk_widget_show_all(GTK_WIDGET(window));

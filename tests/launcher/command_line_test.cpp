@@ -52,9 +52,10 @@ TEST_CASE("the option --check-generated lists the kinds of hazard, most frequent
 
 TEST_CASE_METHOD(Workspace, "the option --prepare has an exit code for each kind of failure") {
   fs::copy_file(kLauncher, path() / "orrun_launcher");
-  const auto prepare = [&](const std::string& options) {
+  const auto prepare = [&](const std::string& options, const char* wrapper = "") {
     return Run(
-        {"sh", "-c", fmt::format("cd {}; ./orrun_launcher --prepare {}", path().string(), options)},
+        {"sh", "-c",
+         fmt::format("cd {}; {} ./orrun_launcher --prepare {}", path().string(), wrapper, options)},
         {"ORRUN_BUILD_PACK=pack", "ORRUN_MSVC_DIR=", "ORRUN_BUILD_DIR="});
   };
   const std::string game = "--dir first --dir root --game " + kGameDisc.string();
@@ -80,6 +81,12 @@ TEST_CASE_METHOD(Workspace, "the option --prepare has an exit code for each kind
   AddPack();
   CHECK(prepare(game).ends_with("progress 0.350 Compiling the game\nprogress 1 Ready\nexit 0"));
   CHECK_FALSE(fs::exists(path() / "first"));
+
+  // The terminal is closed.
+  AddPack("", "", "kill -HUP $PPID; sleep 60");
+  CHECK(prepare(game).ends_with("exit 129"));
+  AddPack("", "", "kill -HUP $PPID; touch $build/orrun");
+  CHECK(prepare(game, "nohup").ends_with("progress 1 Ready\nexit 0"));
 }
 
 }  // namespace

@@ -37,13 +37,6 @@ u32 CommonFlags(const RegisterFile& regs, const RenderTargetOptions& options,
     if (regs.GetColorInfo(i).color_format == ColorRenderTargetFormat::k_8_8_8_8_GAMMA)
       flags |= SystemFlagConvertColor0ToGamma << i;
   }
-  for (u32 i = 0; i < xenos::kMaxColorRenderTargets && options.path == RenderTargetPath::kRtv;
-       ++i) {
-    const ColorRenderTargetFormat format = regs.GetColorInfo(i).color_format;
-    if (format == ColorRenderTargetFormat::k_2_10_10_10_FLOAT ||
-        format == ColorRenderTargetFormat::k_2_10_10_10_FLOAT_AS_16_16_16_16)
-      flags |= SystemFlagSaturateColor0Alpha << i;
-  }
   return flags;
 }
 
@@ -155,6 +148,33 @@ void UpdateEdramDepthStencil(const RegisterFile& regs, const SystemConstantInput
                              : out.edram_stencil[0];
 }
 
+// Whether the stored color is the shader's or the old one, and no mixture of them.
+bool StoresColorUnmixed(reg::RB_BLENDCONTROL blend) {
+  return blend.color_op == xenos::BlendOp::kMin || blend.color_op == xenos::BlendOp::kMax ||
+         (blend.color_op == xenos::BlendOp::kAdd && blend.color_src == xenos::BlendFactor::kOne &&
+          blend.color_dest == xenos::BlendFactor::kZero);
+}
+
+// Host render targets hold 7e3 colors as 16-bit floats, which can be negative, larger or NaN.
+void UpdateHostColorClamps(const RegisterFile& regs, SystemConstants& out) {
+  // What is mixed may leave the guest's range before the sum is in it again: a negative color
+  // darkens, and a bright one can have a small factor. But an infinity would become a NaN when a
+  // later draw multiplies it by 0. This limit still gives white with a factor of 1/255.
+  constexpr float kMixedLimit = 8192;
+  for (u32 i = 0; i < xenos::kMaxColorRenderTargets; ++i) {
+    const ColorRenderTargetFormat format = regs.GetColorInfo(i).color_format;
+    if (!edram::Is7e3(format)) continue;
+    const reg::RB_BLENDCONTROL blend = regs.GetBlendControl(i);
+    const float high = GetPSIColorFormatInfo(format, 0xF).rgb_high;
+    // The minimum of a NaN and the old color is the old color.
+    const float nan_value = blend.color_op == xenos::BlendOp::kMin ? high : 0;
+    out.flags |= SystemFlagClampColor0 << i;
+    out.edram_rt_clamp[i] = StoresColorUnmixed(blend)
+                                ? Float4{0, nan_value, high}
+                                : Float4{-kMixedLimit, nan_value, kMixedLimit};
+  }
+}
+
 // With pixel shader interlock, the shader is the output merger.
 void UpdateEdram(const RegisterFile& regs, const RenderTargetOptions& options,
                  const SystemConstantInputs& draw, SystemConstants& out) {
@@ -178,7 +198,11 @@ void UpdateSystemConstantValues(const RegisterFile& regs, const RenderTargetOpti
     UpdatePointSizes(regs, options, draw.viewport, constants);
   }
   UpdatePixelOutput(regs, draw.blending, constants);
-  if (options.path == RenderTargetPath::kRov) UpdateEdram(regs, options, draw, constants);
+  if (options.path == RenderTargetPath::kRov) {
+    UpdateEdram(regs, options, draw, constants);
+  } else {
+    UpdateHostColorClamps(regs, constants);
+  }
 }
 
 }  // namespace qel::graphics::d3d12

@@ -124,17 +124,17 @@ void EdramScene::Draw(const Rect& rect, const Quad& quad) {
     corners.insert(corners.end(), {x, y, quad.z + quad.dz_dx * x + quad.dz_dy * y, 1});
   }
   // The scissor decides how many rows of tiles the draw takes.
-  Run(
-      fmt::format("set PA_SC_WINDOW_SCISSOR_BR x=4096 y={}\n"
-                  "set RB_MODECONTROL edram_mode={}\n"
-                  "constants vs c0 {:.12f}\n"
-                  "constants ps c0 {:.12f} {:.12f} {:.12f}\n"
-                  "pixel_shader\n {}\n"
-                  "draw TriangleStrip 4",
-                  rect.y + rect.height + (quad.offset > 0),
-                  quad.shader == PixelShader::kNone ? "DepthOnly" : "ColorDepth",
-                  fmt::join(corners, " "), fmt::join(quad.color, " "), quad.shader_depth,
-                  quad.kill_from_x, kPixelShaders[static_cast<u32>(quad.shader)]));
+  Run(fmt::format(
+      "set PA_SC_WINDOW_SCISSOR_BR x=4096 y={}\n"
+      "set RB_MODECONTROL edram_mode={}\n"
+      "constants vs c0 {:.12f}\n"
+      "constants ps c0 {:#x} {:.12f} {:.12f}\n"
+      "pixel_shader\n {}\n"
+      "draw TriangleStrip 4",
+      rect.y + rect.height + (quad.offset > 0),
+      quad.shader == PixelShader::kNone ? "DepthOnly" : "ColorDepth", fmt::join(corners, " "),
+      fmt::join(std::bit_cast<std::array<u32, 4>>(quad.color), " "), quad.shader_depth,
+      quad.kill_from_x, kPixelShaders[static_cast<u32>(quad.shader)]));
 }
 
 void EdramScene::Load(const Tiles& tiles, const std::function<u32(u32, u32)>& word_at) {

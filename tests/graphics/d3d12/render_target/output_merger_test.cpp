@@ -6,6 +6,7 @@
 
 #include <catch2/generators/catch_generators.hpp>
 #include <cmath>
+#include <limits>
 
 #include "edram_scene.h"
 
@@ -157,6 +158,56 @@ TEST_CASE("colors blend as on the guest where the host stores them in another ra
       CHECK(std::abs(result[i] - (i == 3 ? alpha : color).Apply(source, kStored, i)) < 0.005f);
     }
   }
+}
+
+TEST_CASE("a 7e3 target holds only colors that the guest can store") {
+  using enum BlendFactor;
+  EdramScene scene({.path = GENERATE("rtv", "rov")});
+  constexpr float kNan = std::numeric_limits<float>::quiet_NaN(), kInf = INFINITY, kMax = 31.875f;
+  constexpr Blend kAdded = {.dest = kOne}, kHalved = {kZero, BlendOp::kAdd, kSrcAlpha};
+  constexpr Blend kOver = {kSrcAlpha, BlendOp::kAdd, kOneMinusSrcAlpha};
+  using Layers = std::vector<std::pair<Blend, Color>>;
+  const struct {
+    Layers layers;
+    Color expected;
+  } cases[] = {
+      {{{{}, {-2, kNan, 100, 1}}, {kAdded, {0.5f, 0.5f, 0}}}, {0.5f, 0.5f, kMax}},
+      {{{{}, {kInf, -kInf, 100, 1}}, {kHalved, {0, 0, 0, 0.5f}}}, {kMax / 2, 0, kMax / 2}},
+      {{{{}, {1, 1, 1}}, {{.op = BlendOp::kMin}, {-1, kNan, 0.5f}}, {kAdded, {1, 1, 1}}},
+       {1, 2, 1.5f}},
+      // A mixed color may be negative, or larger than the sum.
+      {{{{}, {1, 1, 1}}, {kAdded, {-0.5f, 0, 0}}, {kOver, {0, 100, 0, 0.125f}}},
+       {0.4375f, 13.375f, 0.875f}},
+      // What is not a number, or soon becomes none, gives way to later colors.
+      {{{{}, {0, 0, 0}}, {kAdded, {kNan, kInf, -kInf}}, {kOver, {0.5f, 0.5f, 0.5f, 1}}},
+       {0.5f, 0.5f, 0.5f}},
+      {{{{}, {0, 0, 0}}, {kAdded, {kNan, kNan, kNan}}, {kAdded, {0.5f, 1, 2}}}, {0.5f, 1, 2}},
+  };
+  const Surface target = kTiles.AsSurface(k_2_10_10_10_FLOAT, 1);
+  const Surface other{k_16_16_16_16_FLOAT, kSecondBase, target.pitch};
+  scene.Bind(target, {});
+  scene.Set(reg::kRB_COLOR1_INFO, other.base | other.format.code << 16);
+  scene.Set(reg::kRB_BLENDCONTROL1, Blend{}.bits() * 0x10001);
+  scene.Set(reg::kRB_COLOR_MASK, 0xFF);
+  for (u32 i = 0; i < std::size(cases); ++i) {
+    for (const auto& [blend, color] : cases[i].layers) {
+      scene.Set(reg::kRB_BLENDCONTROL0, blend.bits() | Blend{}.bits() << 16);
+      scene.Draw(Cell(i), {.shader = PixelShader::kColorAndReversed, .color = color});
+    }
+  }
+  scene.Draw(Cell(20), {.shader = PixelShader::kColorAndReversed, .color = {-1, 0, 100, 0}});
+
+  const EdramModel& result = scene.ReadBack(kTiles);
+  for (u32 i = 0; i < std::size(cases); ++i) {
+    const Color color = DecodeColor(target.format, result.Read(target, Cell(i).x, Cell(i).y));
+    for (u32 j = 0; j < 3; ++j) {
+      CAPTURE(scene.path(), i, j);
+      CHECK(std::abs(color[j] - cases[i].expected[j]) <= cases[i].expected[j] / 64);
+    }
+  }
+  // The other target keeps its own range.
+  CHECK(DecodeColor(other.format, result.Read(other, Cell(20).x, Cell(20).y)) ==
+        Color{0, 100, 0, -1});
 }
 
 TEST_CASE("a target blends by the constant's alpha beside one that the host stores divided") {

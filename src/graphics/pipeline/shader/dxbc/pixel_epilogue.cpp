@@ -142,14 +142,31 @@ void EmitAlphaOperations(TranslationContext& c) {
   if (c.uses_rov()) c.a.OpEndIf();
 }
 
+// The parts of the color below and above the value that replaces a NaN are clamped by themselves,
+// because the minimum or the maximum of a NaN and a number is that number.
+void EmitRtvColorClamp(TranslationContext& c, u32 target) {
+  Assembler& a = c.a;
+  const Temp color = c.color_output_temps[target];
+  const Src range = c.resources.SystemVector(&SystemConstants::edram_rt_clamp, 4 * target);
+  const Src nan_value = range.Select(1);
+  const ScratchTemp t(c);
+  a.OpMin(t.xyz(), color, nan_value);
+  a.OpMax(t.xyz(), t, range.Select(0));
+  a.OpAdd(t.xyz(), t, -nan_value);
+  a.OpMax(color.xyz(), color, nan_value);
+  a.OpMin(color.xyz(), color, range.Select(2));
+  a.OpAdd(color.xyz(), color, t);
+  a.OpMov(color.w(), color.w(), true);
+}
+
 void EmitRtvColorOutputs(TranslationContext& c) {
   Assembler& a = c.a;
   ForEachBit(c.shader.color_targets_written(), [&](u32 i) {
     const Temp color = c.color_output_temps[i];
     a.OpMul(color.xyz(), color, c.resources.SystemScalar(&SystemConstants::color_exp_bias, i));
     a.OpMul(color.w(), color.w(), c.resources.SystemScalar(&SystemConstants::alpha_exp_bias, i));
-    c.IfSystemFlag(SystemFlagSaturateColor0Alpha << i);
-    a.OpMov(color.w(), color.w(), true);
+    c.IfSystemFlag(SystemFlagClampColor0 << i);
+    EmitRtvColorClamp(c, i);
     a.OpEndIf();
     if (c.options.gamma_render_target_as_srgb) {
       c.IfSystemFlag(SystemFlagConvertColor0ToGamma << i);

@@ -44,11 +44,11 @@ enum SystemFlag : u32 {
   // Neither the alpha test nor alpha to mask can drop a sample after the early test.
   SystemFlagRovDepthStencilEarlyWrite = 1 << 20,
 
-  // Only for host render targets: the guest's alpha is a fraction, and the host's is a float.
-  SystemFlagSaturateColor0Alpha = 1 << 21,
-  SystemFlagSaturateColor1Alpha = 1 << 22,
-  SystemFlagSaturateColor2Alpha = 1 << 23,
-  SystemFlagSaturateColor3Alpha = 1 << 24,
+  // Only for host render targets: the host's format holds colors that the guest's does not.
+  SystemFlagClampColor0 = 1 << 21,
+  SystemFlagClampColor1 = 1 << 22,
+  SystemFlagClampColor2 = 1 << 23,
+  SystemFlagClampColor3 = 1 << 24,
 };
 
 // Added to the guest color format (bits 0-3) in SystemConstants::edram_rt_format_flags.
@@ -129,7 +129,9 @@ struct SystemConstants {
 
   Uints<4> edram_rt_base_dwords_scaled;
   Uints<4> edram_rt_format_flags;
-  std::array<Floats<4>, 4> edram_rt_clamp;  // minimum RGB, minimum A, maximum RGB, maximum A
+  // Minimum RGB, minimum A, maximum RGB, maximum A. With SystemFlagClampColor0 and the others, the
+  // second is what a NaN in RGB becomes, and alpha is clamped to [0, 1].
+  std::array<Floats<4>, 4> edram_rt_clamp;
   std::array<Uints<2>, 4> edram_rt_keep_mask;
   Uints<4> edram_rt_blend_factors_ops;  // in the layout of RB_BLENDCONTROL
   Floats<4> edram_blend_constant;

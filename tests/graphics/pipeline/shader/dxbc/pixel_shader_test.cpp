@@ -99,7 +99,8 @@ TEST_CASE("Colors and alpha get their exponent bias, then gamma or the guest's r
   draw.Draw();
   CHECK(draw.colors[0] == Float4{0, 0.25f, 4, 2});
 
-  draw.system.flags |= SystemFlagConvertColor0ToGamma | SystemFlagSaturateColor0Alpha;
+  draw.system.flags |= SystemFlagConvertColor0ToGamma | SystemFlagClampColor0;
+  draw.system.edram_rt_clamp[0] = {0, 0, 1, 1};
   draw.Draw();
   CHECK(std::lround(draw.colors[0][1] * 255) == 127);
   CHECK(std::lround(draw.colors[0][2] * 255) == 255);

@@ -202,7 +202,7 @@ HRESULT Device::CreateReservedResource(const D3D12_RESOURCE_DESC* desc,
 }
 
 HRESULT Device::CreateHeap(const D3D12_HEAP_DESC* desc, const IID& iid, void** heap) {
-  return ReturnAs(MakeCom<Heap>(*this, desc->SizeInBytes), iid, heap);
+  return ReturnAs(MakeCom<Heap>(*this, desc->SizeInBytes, desc->Properties.Type), iid, heap);
 }
 
 HRESULT Device::MakeResident(u32 count, ID3D12Pageable* const* heaps) {

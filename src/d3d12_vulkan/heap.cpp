@@ -11,7 +11,10 @@ Heap::~Heap() { vmaFreeMemory(logical().allocator(), allocation_); }
 HRESULT Heap::MakeResident() {
   if (allocation_ || !logical().physical().has_sparse_buffers()) return S_OK;
   const VkMemoryRequirements requirements = Buffer::GetSparseRequirements(logical(), size_);
-  const VmaAllocationCreateInfo info = {.preferredFlags = VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT};
+  const VmaAllocationCreateInfo info = {
+      .requiredFlags = VkMemoryPropertyFlags(type_ == D3D12_HEAP_TYPE_UPLOAD
+                                                 ? VK_MEMORY_PROPERTY_HOST_VISIBLE_BIT
+                                                 : VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT)};
   const VkResult result =
       vmaAllocateMemory(logical().allocator(), &requirements, &info, &allocation_, nullptr);
   if (result == VK_ERROR_OUT_OF_DEVICE_MEMORY || result == VK_ERROR_OUT_OF_HOST_MEMORY)

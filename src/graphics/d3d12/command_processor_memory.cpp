@@ -46,12 +46,21 @@ ComPtr<ID3D12Resource> D3D12CommandProcessor::CreateVideoResource(
 }
 
 ComPtr<ID3D12Heap> D3D12CommandProcessor::CreateVideoHeap(const D3D12_HEAP_DESC& desc) {
-  ComPtr<ID3D12Heap> heap;
-  if (FAILED(device()->CreateHeap(&desc, IID_PPV_ARGS(&heap)))) return nullptr;
-  ID3D12Pageable* const pageable = heap.Get();
+  const auto create = [&](const D3D12_HEAP_PROPERTIES& properties) {
+    D3D12_HEAP_DESC heap_desc = desc;
+    heap_desc.Properties = properties;
+    ComPtr<ID3D12Heap> heap;
+    if (FAILED(device()->CreateHeap(&heap_desc, IID_PPV_ARGS(&heap)))) return heap;
+    ID3D12Pageable* const pageable = heap.Get();
+    if (FAILED(device()->MakeResident(1, &pageable))) heap.Reset();
+    return heap;
+  };
   do {
-    if (SUCCEEDED(device()->MakeResident(1, &pageable))) return heap;
+    if (ComPtr<ID3D12Heap> heap = create(desc.Properties)) return heap;
   } while (texture_cache_->MakeRoom(kStep, /*spares_recent=*/true));
+  // The heap stays where it is, and all that is drawn through system memory is slow. But the
+  // picture has no gaps.
+  if (ComPtr<ID3D12Heap> heap = create(ui::d3d12::util::kHeapPropertiesUpload)) return heap;
   ReportFullVideoMemory(/*is_dispensable=*/false);
   return nullptr;
 }

@@ -4,6 +4,7 @@
 #include <qel/status.h>
 #include <qel/system/xthread.h>
 #include <qel/thread/thread.h>
+#include <qel/thread/wait.h>
 
 #include "graphics/command_processor.h"
 #include "graphics/flags.h"
@@ -59,7 +60,10 @@ void GraphicsSystem::StartVblankThread() {
 void GraphicsSystem::StopVblankThread() {
   if (!vsync_thread_) return;
   vsync_running_ = false;
-  vsync_thread_->Wait();
+  // A call that an interrupt has deferred may wait for one of the game's threads, which have ended.
+  if (thread::Wait(vsync_thread_->thread(), false, 500ms) != thread::WaitResult::kSuccess) {
+    vsync_thread_->Terminate(0);
+  }
   vsync_thread_ = nullptr;
 }
 

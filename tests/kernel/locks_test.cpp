@@ -4,6 +4,7 @@
 #include <qel/thread/mutex.h>
 
 #include <atomic>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -168,6 +169,8 @@ TEST_CASE_METHOD(Fixture, "deferred calls wait until the interrupt level is low"
     CHECK(Call("KeInsertQueueDpc", other, 5, 6) == 1);
     CHECK(Call("KeRemoveQueueDpc", dpc) == 1);
     CHECK(Call("KeRemoveQueueDpc", dpc) == 0);
+    // Another thread's level does not matter.
+    OnThread([&] { Call("KfLowerIrql", 0); });
     CHECK(calls.size() == 3);
     Call("KfReleaseSpinLock", lock, 0);
     CHECK(calls == std::vector<u32>{1, 2, 3, 4, 5, 6});
@@ -175,6 +178,73 @@ TEST_CASE_METHOD(Fixture, "deferred calls wait until the interrupt level is low"
     CHECK(Call("KfRaiseIrql", 2) == 2);
     Call("KfLowerIrql", 0);
   });
+}
+
+TEST_CASE_METHOD(Fixture, "what a thread deferred that ended at a raised level is not lost") {
+  static std::vector<u32> calls;
+  calls.clear();
+  REQUIRE(dispatcher.SetFunction(kCode, [](PPCContext& ctx, u8*) { calls.push_back(ctx.r4.u32); }));
+  const auto dpc = NewArray<be_u32>(7);
+  OnThread([&] {
+    Call("KeInitializeDpc", dpc, kCode, 1);
+    Call("KeRaiseIrqlToDpcLevel");
+    CHECK(Call("KeInsertQueueDpc", dpc, 0, 0) == 1);
+  });
+  OnThread([&] { Call("KfLowerIrql", 0); });
+  CHECK(calls == std::vector<u32>{1});
+}
+
+// A graphics driver's callback: it holds a spin lock while it defers a call that takes the lock
+// too.
+TEST_CASE_METHOD(Fixture, "what an interrupt defers runs when it has ended, without its locks") {
+  static u8* memory_base;
+  static u32 dpc;
+  static std::atomic<int> lowered;
+  static std::vector<std::string> steps;
+  static constexpr auto kCallExport = [](PPCContext& ctx, const char* name, u32 argument) {
+    ctx.r3.u64 = argument;
+    ppc::FindPPCFuncByName(name)(ctx, memory_base);
+  };
+  std::atomic<bool> is_over = false;
+  steps.clear();
+  lowered = 0;
+  memory_base = memory.virtual_membase();
+  dpc = NewArray<be_u32>(7).guest_address();
+  const auto lock = New<X_KSPINLOCK>();
+
+  REQUIRE(dispatcher.SetFunction(kCode, [](PPCContext& ctx, u8*) {
+    const u32 lock = ctx.r3.u32;
+    kCallExport(ctx, "__imp__KeAcquireSpinLockAtRaisedIrql", lock);
+    kCallExport(ctx, "__imp__KeInsertQueueDpc", dpc);
+    // A thread that runs its own calls meanwhile leaves this one alone.
+    const int before = lowered;
+    while (lowered < before + 2) std::this_thread::yield();
+    steps.push_back("interrupt");
+    kCallExport(ctx, "__imp__KeReleaseSpinLockFromRaisedIrql", lock);
+  }));
+  REQUIRE(dispatcher.SetFunction(kCode + 4, [](PPCContext& ctx, u8*) {
+    const u32 lock = ctx.r4.u32;
+    kCallExport(ctx, "__imp__KeAcquireSpinLockAtRaisedIrql", lock);
+    steps.push_back("call");
+    std::thread([] { const auto region = thread::global_critical_region::Acquire(); }).join();
+    kCallExport(ctx, "__imp__KfRaiseIrql", 2);
+    CHECK(ctx.r3.u32 == 2);
+    kCallExport(ctx, "__imp__KeReleaseSpinLockFromRaisedIrql", lock);
+  }));
+  const auto device = make_object<XHostThread>(kernel, 0, 0, [&] {
+    Call("KeInitializeDpc", dpc, kCode + 4, lock);
+    const u64 argument = lock.guest_address();
+    dispatcher.ExecuteInterrupt(runtime::ThreadState::Get(), kCode, &argument, 1);
+    steps.push_back("end");
+    is_over = true;
+    return 0;
+  });
+  OnThread([&] {
+    CHECK(device->Create() == 0);
+    for (; !is_over; ++lowered) Call("KfLowerIrql", 0);
+  });
+  device->Wait();
+  CHECK(steps == std::vector<std::string>{"interrupt", "call", "end"});
 }
 
 TEST_CASE_METHOD(Fixture, "threads that hold or await a spin lock can be terminated") {
@@ -222,7 +292,13 @@ TEST_CASE_METHOD(Fixture, "threads that hold or await a spin lock can be termina
   auto* const abandoned = memory.TranslateVirtual<system::X_KSPINLOCK*>(lock);
   REQUIRE(abandoned->owner != 0);
   system::plKeKfAcquireSpinLock(&interrupt, abandoned, false);
-  system::plKeKfReleaseSpinLock(&interrupt, abandoned, 0, false);
+  // The same for what an interrupt has deferred: guest code, but on a thread that must end itself.
+  constexpr u32 kDeferred = kCode + 8;
+  REQUIRE(dispatcher.SetFunction(kDeferred, ppc::FindPPCFuncByName("__imp__KfAcquireSpinLock")));
+  OnThread([&] {
+    const u64 argument = lock;
+    dispatcher.Execute(runtime::ThreadState::Get(), kDeferred, &argument, 1);
+  });
 }
 
 TEST_CASE_METHOD(Fixture, "an interrupt that awaits a spin lock lets its holder into the kernel") {

@@ -132,7 +132,8 @@ struct X_KPCR {
   u8 active_cpu;
   u8 unknown_10D[0x43];
   be_u32 in_dpc;
-  u8 unknown_154[0x154];
+  X_LIST_ENTRY deferred_calls;  // zero until the first one
+  u8 unknown_15C[0x14C];
   be_u32 processor_block;
   u8 unknown_2AC[0x2C];
 };

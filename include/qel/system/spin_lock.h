@@ -1,5 +1,6 @@
 #pragma once
 
+#include <qel/system/thread_state.h>
 #include <qel/types.h>
 
 struct PPCContext;
@@ -21,5 +22,21 @@ u32 AcquireSpinLockForGuest(PPCContext* context, X_KSPINLOCK* lock, bool raise =
 bool plKeTryToAcquireSpinLock(PPCContext* context, X_KSPINLOCK* lock);
 void plKeKfReleaseSpinLock(PPCContext* context, X_KSPINLOCK* lock, u32 previous_irql,
                            bool lower = true);
+
+// Holds a spin lock without raising an interrupt level.
+class SpinLockGuard {
+ public:
+  explicit SpinLockGuard(X_KSPINLOCK* lock, PPCContext* context = runtime::current_ppc_context())
+      : lock_(lock), context_(context) {
+    plKeKfAcquireSpinLock(context_, lock_, false);
+  }
+  ~SpinLockGuard() { plKeKfReleaseSpinLock(context_, lock_, 0, false); }
+  SpinLockGuard(const SpinLockGuard&) = delete;
+  SpinLockGuard& operator=(const SpinLockGuard&) = delete;
+
+ private:
+  X_KSPINLOCK* const lock_;
+  PPCContext* const context_;
+};
 
 }  // namespace qel::system

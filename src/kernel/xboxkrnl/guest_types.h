@@ -67,20 +67,4 @@ constexpr system::X_DISPATCH_HEADER MakeDispatchHeader(u32 address, u32 type, u3
           .wait_list = {wait_list, wait_list}};
 }
 
-// Holds a spin lock of the guest's kernel without raising the interrupt level.
-class SpinLockGuard {
- public:
-  explicit SpinLockGuard(system::X_KSPINLOCK* lock) : lock_(lock) {
-    system::plKeKfAcquireSpinLock(runtime::current_ppc_context(), lock, false);
-  }
-  ~SpinLockGuard() {
-    system::plKeKfReleaseSpinLock(runtime::current_ppc_context(), lock_, 0, false);
-  }
-  SpinLockGuard(const SpinLockGuard&) = delete;
-  SpinLockGuard& operator=(const SpinLockGuard&) = delete;
-
- private:
-  system::X_KSPINLOCK* const lock_;
-};
-
 }  // namespace qel::kernel::xboxkrnl

@@ -1,16 +1,12 @@
 #include <qel/ppc/export.h>
-#include <qel/system/function_dispatcher.h>
 #include <qel/system/guest_records.h>
-#include <qel/system/native_list.h>
 #include <qel/system/spin_lock.h>
 #include <qel/system/thread_state.h>
 
-#include <array>
-#include <cstddef>
-#include <optional>
 #include <utility>
 
 #include "kernel/xboxkrnl/guest_types.h"
+#include "system/threads/deferred_calls.h"
 
 // Interrupt levels, spin locks and deferred procedure calls.
 //
@@ -21,53 +17,13 @@ namespace qel::kernel::xboxkrnl {
 namespace {
 
 using runtime::current_ppc_context;
+using system::X_KDPC;
 using system::X_KSPINLOCK;
 
 constexpr u8 kDispatchLevel = 2;
 
-struct X_KDPC {
-  u8 type;
-  u8 importance;
-  u8 unknown_02[2];
-  system::X_LIST_ENTRY queue;  // zero while it is in none
-  be_u32 routine;
-  be_u32 context;
-  be_u32 arguments[2];
-};
-static_assert(sizeof(X_KDPC) == 28);
-
 u8& CurrentLevel() {
   return FromGuest<system::X_KPCR>(current_ppc_context()->r13.u32)->current_irql;
-}
-
-// Guards the kernel's queue of deferred calls.
-constinit X_KSPINLOCK dpc_lock{};
-
-u32 QueueEntry(u32 dpc) { return dpc + u32{offsetof(X_KDPC, queue)}; }
-
-struct DeferredCall {
-  u32 routine;
-  std::array<u64, 4> arguments;
-};
-
-std::optional<DeferredCall> TakeFirstCall() {
-  const SpinLockGuard lock(&dpc_lock);
-  const u32 entry = system::kernel_state()->dpc_list()->Shift();
-  if (!entry) return std::nullopt;
-  const u32 address = entry - QueueEntry(0);
-  const auto& dpc = *FromGuest<const X_KDPC>(address);
-  return DeferredCall{dpc.routine, {address, dpc.context, dpc.arguments[0], dpc.arguments[1]}};
-}
-
-void RunDeferredCalls() {
-  system::KernelState* const kernel = system::kernel_state();
-  if (kernel->dpc_list()->IsEmpty()) return;
-  const system::DPCImpersonationScope scope = kernel->BeginDPCImpersonation();
-  while (const std::optional<DeferredCall> call = TakeFirstCall()) {
-    kernel->function_dispatcher()->ExecuteTrap(runtime::ThreadState::Get(), call->routine,
-                                               call->arguments.data(), call->arguments.size());
-  }
-  kernel->EndDPCImpersonation(scope);
 }
 
 }  // namespace
@@ -80,7 +36,7 @@ QEL_EXPORT(KeRaiseIrqlToDpcLevel)
 
 void KfLowerIrql_entry(u32 level) {
   CurrentLevel() = static_cast<u8>(level);
-  if (level < kDispatchLevel) RunDeferredCalls();
+  if (level < kDispatchLevel) system::RunDeferredCalls();
 }
 QEL_EXPORT(KfLowerIrql)
 
@@ -91,7 +47,7 @@ QEL_EXPORT(KfAcquireSpinLock)
 
 void KfReleaseSpinLock_entry(MappedPtr<X_KSPINLOCK> lock, u32 previous_level) {
   system::plKeKfReleaseSpinLock(current_ppc_context(), lock.host_address(), previous_level);
-  if (previous_level < kDispatchLevel) RunDeferredCalls();
+  if (previous_level < kDispatchLevel) system::RunDeferredCalls();
 }
 QEL_EXPORT(KfReleaseSpinLock)
 
@@ -116,25 +72,17 @@ void KeInitializeDpc_entry(MappedPtr<X_KDPC> dpc, u32 routine, u32 context) {
 }
 QEL_EXPORT(KeInitializeDpc)
 
-// The routine runs at once, unless the level is raised. 0 when the call is queued already.
+// The routine runs at once, unless the level is raised or an interrupt runs. 0 when the call is
+// queued already.
 u32 KeInsertQueueDpc_entry(MappedPtr<X_KDPC> dpc, u32 argument1, u32 argument2) {
-  {
-    const SpinLockGuard lock(&dpc_lock);
-    if (dpc->queue.flink) return 0;
-    dpc->arguments[0] = argument1;
-    dpc->arguments[1] = argument2;
-    system::kernel_state()->dpc_list()->Insert(QueueEntry(dpc));
-  }
-  if (CurrentLevel() < kDispatchLevel) RunDeferredCalls();
+  if (!system::QueueDeferredCall(dpc.host_address(), argument1, argument2)) return 0;
+  if (CurrentLevel() < kDispatchLevel) system::RunDeferredCalls();
   return 1;
 }
 QEL_EXPORT(KeInsertQueueDpc)
 
 u32 KeRemoveQueueDpc_entry(MappedPtr<X_KDPC> dpc) {
-  const SpinLockGuard lock(&dpc_lock);
-  if (!dpc->queue.flink) return 0;
-  system::kernel_state()->dpc_list()->Remove(QueueEntry(dpc));
-  return 1;
+  return system::RemoveDeferredCall(dpc.host_address());
 }
 QEL_EXPORT(KeRemoveQueueDpc)
 

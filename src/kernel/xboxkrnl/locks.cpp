@@ -21,6 +21,7 @@
 namespace qel::kernel::xboxkrnl {
 namespace {
 
+using system::SpinLockGuard;
 using system::X_DISPATCH_HEADER;
 using system::X_RTL_CRITICAL_SECTION;
 using system::XObject;

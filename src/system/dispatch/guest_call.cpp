@@ -10,9 +10,11 @@
 #include <qel/thread/host_code.h>
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "system/dispatch/missed_code.h"
+#include "system/threads/deferred_calls.h"
 #include "system/threads/interrupt_scope.h"
 
 // Calls of guest functions by the host.
@@ -119,7 +121,7 @@ u64 FunctionDispatcher::ExecuteInterrupt(ThreadState* state, u32 guest_address, 
   constexpr std::size_t kMaxInterruptArguments = 5;
   QEL_PROFILE_ZONE("FunctionDispatcher::ExecuteInterrupt");
   perf::IncrementCounter(perf::CounterId::kInterruptDispatches);
-  const system::InterruptScope interrupt;
+  std::optional<system::InterruptScope> interrupt(std::in_place);
 
   PPCContext& ctx = *state->context();
   PutArguments(ctx, memory_, args, std::min(arg_count, kMaxInterruptArguments));
@@ -134,6 +136,8 @@ u64 FunctionDispatcher::ExecuteInterrupt(ThreadState* state, u32 guest_address, 
     const GuestFrame frame(state);
     function(ctx, memory_->virtual_membase());
   }
+  interrupt.reset();
+  if (pcr->deferred_calls.flink) system::RunDeferredCalls();
   pcr->tls_static_address = tls_address;
   return ctx.r3.u64;
 }

@@ -18,6 +18,8 @@ InterruptScope::InterruptScope()
 
 InterruptScope::~InterruptScope() { current_interrupt = nullptr; }
 
+bool InterruptScope::IsActive() { return current_interrupt != nullptr; }
+
 void InterruptScope::YieldToSpinLockHolder() {
   if (!current_interrupt) return thread::MaybeYield();
   current_interrupt->global_lock_.unlock();

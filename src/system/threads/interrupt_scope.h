@@ -11,6 +11,9 @@ class InterruptScope {
   InterruptScope();
   ~InterruptScope();
 
+  // Whether the calling thread runs an interrupt.
+  static bool IsActive();
+
   // One iteration of a wait for a guest spin lock. The lock's holder may need the global critical
   // region before it can release the lock, so an interrupt leaves the region meanwhile. Other
   // interrupts stay excluded, and a callback that has disabled interrupts itself keeps the region.

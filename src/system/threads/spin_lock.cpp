@@ -35,20 +35,34 @@ bool TryAcquire(X_KSPINLOCK* lock, u32 owner) {
   return Word(lock).compare_exchange_strong(free, owner, std::memory_order_acquire);
 }
 
-// A lock whose holder has been terminated is never released, and a waiter inside the runtime or an
-// interrupt can be neither terminated nor joined. So while the title ends, a waiter continues
-// without the lock after a timeout that no live holder exceeds.
-void Acquire(X_KSPINLOCK* lock, u32 owner) {
-  using Clock = std::chrono::steady_clock;
-  constexpr auto kPatience = std::chrono::milliseconds(200);
-  std::optional<Clock::time_point> deadline;
-  while (!TryAcquire(lock, owner)) {
-    if (kernel_state()->is_shutting_down() || kernel_state()->is_terminating_title()) {
-      if (!deadline) deadline = Clock::now() + kPatience;
-      if (Clock::now() > *deadline) return;
+// A lock whose holder has been terminated is never released, and a waiter inside the runtime or on
+// a device's thread can be neither terminated nor joined. So while the title ends, such a waiter
+// continues without the lock after a timeout that no live holder exceeds.
+class Patience {
+ public:
+  bool IsOver() {
+    using Clock = std::chrono::steady_clock;
+    constexpr auto kPatience = std::chrono::milliseconds(200);
+    if (!kernel_state()->is_shutting_down() && !kernel_state()->is_terminating_title()) {
+      return false;
     }
-    InterruptScope::YieldToSpinLockHolder();
+    if (!deadline_) deadline_ = Clock::now() + kPatience;
+    return Clock::now() > *deadline_;
   }
+
+ private:
+  std::optional<std::chrono::steady_clock::time_point> deadline_;
+};
+
+void Acquire(X_KSPINLOCK* lock, u32 owner) {
+  Patience patience;
+  while (!TryAcquire(lock, owner) && !patience.IsOver()) InterruptScope::YieldToSpinLockHolder();
+}
+
+// A thread of the runtime that runs guest code, such as a deferred call.
+bool IsOnDeviceThread() {
+  const XThread* const thread = XThread::GetCurrentThread();
+  return thread && !thread->is_guest_thread();
 }
 
 u32 RaiseIrql(const PPCContext& context, bool raise) {
@@ -70,8 +84,10 @@ u32 AcquireSpinLockForGuest(PPCContext* context, X_KSPINLOCK* lock, bool raise) 
   // region.
   if (thread::HostCodeDepth() > 1) return plKeKfAcquireSpinLock(context, lock, raise);
   const u32 previous_irql = RaiseIrql(*context, raise);
+  Patience patience;
   while (!plKeTryToAcquireSpinLock(context, lock)) {
     XThread::CheckTitleTermination();
+    if (IsOnDeviceThread() && patience.IsOver()) break;
     const thread::GuestCodeScope stoppable;
     thread::MaybeYield();
   }

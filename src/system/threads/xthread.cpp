@@ -19,6 +19,7 @@
 #include <cstring>
 
 #include "system/dispatch/missed_code.h"
+#include "system/threads/deferred_calls.h"
 #include "system/threads/guest_list.h"
 
 namespace qel::system {
@@ -302,6 +303,7 @@ void XThread::CleanUpAfterRun() {
     }
   }
   wait_references_.clear();
+  AbandonDeferredCalls(thread_state_->context());
   RundownAPCs(false);
   LeaveProcess();
   FreeStack();

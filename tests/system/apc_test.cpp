@@ -4,6 +4,7 @@
 #include <qel/system/thread_state.h>
 
 #include <array>
+#include <atomic>
 #include <vector>
 
 #include "heap_operations.h"
@@ -110,6 +111,40 @@ TEST_CASE_METHOD(Fixture, "a record that the title made stays the title's") {
   u32 size = 0;
   CHECK(memory.LookupHeap(allocation)->QuerySize(allocation, &size));
   CHECK(size == 0x8000);
+}
+
+TEST_CASE_METHOD(Fixture, "a record may be queued again at once, and its thread's level stays") {
+  constexpr u32 kCalls = 5000;
+  // A delivery that mixed two calls would get different numbers.
+  static std::atomic<u32> mixed;
+  mixed = 0;
+  const u32 compare = AddFunction([](PPCContext& ctx, u8*) { mixed += ctx.r4.u32 != ctx.r5.u32; });
+  const u32 keep = AddFunction([](PPCContext&, u8*) {});
+  auto* const record = memory.TranslateVirtual<XAPC*>(memory.SystemHeapAlloc(sizeof(XAPC)));
+  std::atomic<bool> is_done = false;
+  u32 raised = 0;
+  const auto target = make_object<XHostThread>(kernel, 0, 0, [&] {
+    const auto* processor =
+        memory.TranslateVirtual<volatile X_KPCR*>(XThread::GetCurrentThread()->pcr_address());
+    while (!is_done) {
+      raised += processor->current_irql != 0;
+      XThread::GetCurrentThread()->DeliverAPCs();
+    }
+    return 0;
+  });
+  REQUIRE(target->Create() == 0);
+  plKeInitializeApc(record, target->guest_object(), keep, 0, compare, 1, 0);
+  OnThread([&](XThread&) {
+    for (u32 i = 0; i < kCalls;) {
+      i += plKeInsertQueueApc(record, i, i, 0, runtime::current_ppc_context());
+      target->LockApc();
+      target->UnlockApc(true);
+    }
+    is_done = true;
+  });
+  Join(target);
+  CHECK(mixed == 0);
+  CHECK(raised == 0);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -171,10 +172,10 @@ class XThread : public XObject {
   // Only the first call has an effect.
   void SetExitStatus(int exit_code);
 
-  class ApcLock;
+  struct TakenApc;
 
-  u32 TakeFirstApc(u32 processor_mode);
-  void Deliver(u32 apc_address);
+  std::optional<TakenApc> TakeFirstApc(u32 processor_mode);
+  void Deliver(const TakenApc& apc);
   // Disables APC queuing and empties the queues, optionally calling each APC's rundown routine.
   void RundownAPCs(bool run_routines);
   void WakeForApc();
@@ -200,7 +201,6 @@ class XThread : public XObject {
   std::atomic<bool> has_apc_wakeup_{false};  // among the host thread's callbacks
   std::unique_ptr<runtime::ThreadState> thread_state_;
   i32 priority_ = 0;
-  u32 apc_irql_ = 0;  // the IRQL that UnlockApc restores
   std::unique_ptr<thread::Thread> thread_;
   thread::Fiber* main_fiber_ = nullptr;
 

@@ -13,6 +13,7 @@
 
 #include <array>
 #include <cstddef>
+#include <optional>
 
 #include "system/dispatch/missed_code.h"
 #include "system/threads/guest_list.h"
@@ -55,7 +56,7 @@ u32 plKeInsertQueueApc(XAPC* apc, u32 argument1, u32 argument2, u32 priority_inc
   if (!apc->thread) return 0;
   const memory::Memory* memory = kernel_state()->memory();
   auto* thread = memory->TranslateVirtual<X_KTHREAD*>(apc->thread);
-  const u32 irql = plKeKfAcquireSpinLock(context, &thread->apc_lock);
+  const SpinLockGuard lock(&thread->apc_lock, context);
   const bool accepted = thread->may_queue_apcs && !apc->inserted;
   if (accepted) {
     apc->arguments[0] = argument1;
@@ -69,25 +70,13 @@ u32 plKeInsertQueueApc(XAPC* apc, u32 argument1, u32 argument2, u32 priority_inc
     }
     apc->inserted = 1;
   }
-  plKeKfReleaseSpinLock(context, &thread->apc_lock, irql);
   return accepted;
 }
 
-// Guards the thread's queues.
-class XThread::ApcLock {
- public:
-  explicit ApcLock(const XThread& thread)
-      : context_(thread.thread_state_->context()),
-        lock_(&thread.record()->apc_lock),
-        irql_(plKeKfAcquireSpinLock(context_, lock_)) {}
-  ~ApcLock() { plKeKfReleaseSpinLock(context_, lock_, irql_); }
-  ApcLock(const ApcLock&) = delete;
-  ApcLock& operator=(const ApcLock&) = delete;
-
- private:
-  PPCContext* const context_;
-  X_KSPINLOCK* const lock_;
-  const u32 irql_;
+// An APC as it was when it left its queue. Its owner may use the record again at once.
+struct XThread::TakenApc {
+  u32 address;
+  XAPC record;
 };
 
 X_STATUS XThread::EnqueueApc(u32 normal_routine, u32 normal_context, u32 argument1, u32 argument2) {
@@ -122,54 +111,53 @@ void XThread::WakeForApc() {
 }
 
 void XThread::LockApc() {
-  apc_irql_ = plKeKfAcquireSpinLock(thread_state_->context(), &record()->apc_lock);
+  plKeKfAcquireSpinLock(thread_state_->context(), &record()->apc_lock, false);
 }
 
 void XThread::UnlockApc(bool queue_user_apc) {
   const bool pending = !Queue(memory(), guest_object(), kKernelMode).empty() ||
                        !Queue(memory(), guest_object(), kUserMode).empty();
-  plKeKfReleaseSpinLock(thread_state_->context(), &record()->apc_lock, apc_irql_);
+  plKeKfReleaseSpinLock(thread_state_->context(), &record()->apc_lock, 0, false);
   if (queue_user_apc && pending) WakeForApc();
 }
 
-// The guest address of the record, or 0.
-u32 XThread::TakeFirstApc(u32 processor_mode) {
-  const ApcLock lock(*this);
+std::optional<XThread::TakenApc> XThread::TakeFirstApc(u32 processor_mode) {
+  const SpinLockGuard lock(&record()->apc_lock, thread_state_->context());
   GuestList queue = Queue(memory(), guest_object(), processor_mode);
-  if (queue.empty()) return 0;
+  if (queue.empty()) return std::nullopt;
   const u32 entry = queue.first();
   queue.Remove(entry);
-  const u32 address = entry - u32{offsetof(XAPC, queue)};
-  memory()->TranslateVirtual<XAPC*>(address)->inserted = 0;
-  return address;
+  const u32 address = entry - QueueEntry(0);
+  auto* apc = memory()->TranslateVirtual<XAPC*>(address);
+  apc->inserted = 0;
+  return TakenApc{address, *apc};
 }
 
 bool XThread::DeliverAPCs() {
   bool delivered = false;
   while (record()->critical_regions == 0) {
-    const u32 apc_address = TakeFirstApc(kUserMode);
-    if (!apc_address) break;
+    const std::optional<TakenApc> apc = TakeFirstApc(kUserMode);
+    if (!apc) break;
     perf::IncrementCounter(perf::CounterId::kApcQueueDepth);
-    Deliver(apc_address);
+    Deliver(*apc);
     delivered = true;
   }
   return delivered;
 }
 
-void XThread::Deliver(u32 apc_address) {
+void XThread::Deliver(const TakenApc& apc) {
   runtime::FunctionDispatcher* dispatcher = kernel_state()->function_dispatcher();
-  const auto* apc = memory()->TranslateVirtual<const XAPC*>(apc_address);
-  const u32 kernel_routine = apc->kernel_routine;
+  const u32 kernel_routine = apc.record.kernel_routine;
   // The kernel routine may change what the normal routine will get.
   auto* call = memory()->TranslateVirtual<be_u32*>(scratch_address_);
-  call[0] = apc->normal_routine;
-  call[1] = apc->normal_context;
-  call[2] = apc->arguments[0];
-  call[3] = apc->arguments[1];
+  call[0] = apc.record.normal_routine;
+  call[1] = apc.record.normal_context;
+  call[2] = apc.record.arguments[0];
+  call[3] = apc.record.arguments[1];
   if (kernel_routine == kRuntimeKernelRoutine) {
-    memory()->SystemHeapFree(apc_address);
+    memory()->SystemHeapFree(apc.address);
   } else if (dispatcher->GetFunction(kernel_routine)) {
-    const u64 arguments[] = {apc_address, scratch_address_, scratch_address_ + 4,
+    const u64 arguments[] = {apc.address, scratch_address_, scratch_address_ + 4,
                              scratch_address_ + 8, scratch_address_ + 12};
     dispatcher->ExecuteTrap(thread_state_.get(), kernel_routine, arguments, std::size(arguments));
   } else {
@@ -191,20 +179,19 @@ void XThread::Deliver(u32 apc_address) {
 
 void XThread::RundownAPCs(bool run_routines) {
   {
-    const ApcLock lock(*this);
+    const SpinLockGuard lock(&record()->apc_lock, thread_state_->context());
     record()->may_queue_apcs = 0;
   }
   runtime::FunctionDispatcher* dispatcher = kernel_state()->function_dispatcher();
   for (const u32 mode : {kUserMode, kKernelMode}) {
-    while (const u32 address = TakeFirstApc(mode)) {
-      const auto* apc = memory()->TranslateVirtual<const XAPC*>(address);
-      const u32 rundown_routine = apc->rundown_routine;
-      if (apc->kernel_routine == kRuntimeKernelRoutine) {
-        memory()->SystemHeapFree(address);
+    while (const std::optional<TakenApc> apc = TakeFirstApc(mode)) {
+      const u32 rundown_routine = apc->record.rundown_routine;
+      if (apc->record.kernel_routine == kRuntimeKernelRoutine) {
+        memory()->SystemHeapFree(apc->address);
       } else if (!run_routines || !rundown_routine) {
         continue;
       } else if (dispatcher->GetFunction(rundown_routine)) {
-        const u64 argument = address;
+        const u64 argument = apc->address;
         dispatcher->Execute(thread_state_.get(), rundown_routine, &argument, 1);
       } else {
         QEL_LOG_WARN(log::sys, "RundownAPCs: rundown_routine {:08X} not found. {}", rundown_routine,

@@ -2,6 +2,7 @@
 #include <qel/system/apc.h>
 #include <qel/system/guest_records.h>
 #include <qel/system/thread_state.h>
+#include <qel/system/xtimer.h>
 
 #include <array>
 #include <atomic>
@@ -145,6 +146,39 @@ TEST_CASE_METHOD(Fixture, "a record may be queued again at once, and its thread'
   Join(target);
   CHECK(mixed == 0);
   CHECK(raised == 0);
+}
+
+TEST_CASE_METHOD(Fixture, "a timer that is cancelled, closed or set again does not call any more") {
+  static std::vector<object_ref<XTimer>> timers;
+  static u32 next_routine;
+  next_routine = routine;
+  const u32 stop_others = AddFunction([](PPCContext& ctx, u8* base) {
+    NoteCall(ctx, base);
+    constexpr i64 kHour = -36'000'000'000;
+    timers[1]->Cancel();
+    timers[2]->ReleaseHandle();
+    timers[2].reset();
+    timers[3]->SetTimer(kHour, 0, next_routine, 30);
+  });
+  OnThread([&](XThread& thread) {
+    // All are due at once.
+    for (const u32 i : {0u, 1u, 2u, 3u, 4u}) {
+      timers.push_back(make_object<XTimer>(kernel));
+      timers[i]->Initialize(false);
+      CHECK(timers[i]->SetTimer(0, 0, i == 0 ? stop_others : routine, i) == 0);
+    }
+    CHECK(thread.Delay(0, true, -600'000'000) == status::kUserApc);
+    CHECK(thread.DeliverAPCs());
+    REQUIRE(calls.size() == 2);
+    CHECK(calls[0][0] == 0);
+    CHECK(calls[1][0] == 4);
+    // A call that is all that was queued, and was cancelled, does not end a wait.
+    CHECK(timers[1]->SetTimer(0, 0, routine, 1) == 0);
+    CHECK(thread.Delay(0, true, -600'000'000) == status::kUserApc);
+    timers[1]->Cancel();
+    CHECK(!thread.DeliverAPCs());
+    timers.clear();
+  });
 }
 
 }  // namespace

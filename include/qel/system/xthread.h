@@ -11,6 +11,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 namespace qel::runtime {
@@ -116,6 +117,10 @@ class XThread : public XObject {
 
   // APCs: guest routines that run on this thread when it starts or next waits alertably.
   X_STATUS EnqueueApc(u32 normal_routine, u32 normal_context, u32 argument1, u32 argument2);
+  // The same for a timer's routine, only on this thread. Once `setting` has expired, the routine is
+  // not called any more.
+  X_STATUS EnqueueTimerApc(u32 normal_routine, u32 normal_context, u32 argument1, u32 argument2,
+                           std::weak_ptr<const void> setting);
   void LockApc();
   void UnlockApc(bool queue_user_apc);
   // Only on this thread. Returns whether any APC was delivered.
@@ -174,7 +179,11 @@ class XThread : public XObject {
 
   struct TakenApc;
 
+  X_STATUS QueueApc(u32 normal_routine, u32 normal_context, u32 argument1, u32 argument2,
+                    u32* address_out);
   std::optional<TakenApc> TakeFirstApc(u32 processor_mode);
+  // Whether the APC is the call of a timer that was cancelled, closed or set again since.
+  bool IsCancelled(const TakenApc& apc);
   void Deliver(const TakenApc& apc);
   // Disables APC queuing and empties the queues, optionally calling each APC's rundown routine.
   void RundownAPCs(bool run_routines);
@@ -201,6 +210,8 @@ class XThread : public XObject {
   std::atomic<bool> has_apc_wakeup_{false};  // among the host thread's callbacks
   std::unique_ptr<runtime::ThreadState> thread_state_;
   i32 priority_ = 0;
+  // By the guest address of the APC. Only this thread uses them.
+  std::unordered_map<u32, std::weak_ptr<const void>> timer_settings_;
   std::unique_ptr<thread::Thread> thread_;
   thread::Fiber* main_fiber_ = nullptr;
 

@@ -3,6 +3,7 @@
 #include <qel/system/xobject.h>
 
 #include <memory>
+#include <mutex>
 
 namespace qel::thread {
 class Timer;
@@ -34,6 +35,10 @@ class XTimer : public XObject {
 
  private:
   std::unique_ptr<thread::Timer> timer_;
+  // Replaced when the timer is set, and gone when it is cancelled or closed. The calls that are
+  // queued by then are not delivered any more.
+  std::shared_ptr<const char> setting_;
+  std::mutex setting_mutex_;  // held while `timer_` and `setting_` are changed together
 };
 
 }  // namespace qel::system

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <chrono>
 #include <limits>
+#include <memory>
 #include <utility>
 
 #include "system/objects/signal_state_change.h"
@@ -28,17 +29,20 @@ void XTimer::Initialize(bool synchronization) {
 
 X_STATUS XTimer::SetTimer(i64 due_time, u32 period_ms, u32 routine, u32 routine_argument) {
   thread::Timer::Callback callback;
+  std::shared_ptr<const char> setting;
   if (routine != 0) {
+    setting = std::make_shared<const char>();
     // Runs in an alertable wait of the calling thread, which then delivers the call.
-    callback = [routine, routine_argument] {
+    callback = [routine, routine_argument, setting = std::weak_ptr<const void>(setting)] {
       const u64 now = Clock::QueryGuestSystemTime();
       if (XThread* const thread = XThread::GetCurrentThread()) {
-        thread->EnqueueApc(routine, routine_argument, u32(now), u32(now >> 32));
+        thread->EnqueueTimerApc(routine, routine_argument, u32(now), u32(now >> 32), setting);
       }
     };
   }
   const std::chrono::milliseconds period(Clock::ScaleGuestDurationMillis(period_ms));
   const SignalStateChange change(*this);
+  const std::lock_guard lock(setting_mutex_);
   bool set;
   if (due_time < 0) {
     // The lowest value means "never" and cannot be negated.
@@ -50,12 +54,16 @@ X_STATUS XTimer::SetTimer(i64 due_time, u32 period_ms, u32 routine, u32 routine_
     const auto due = chrono::to_host(chrono::GuestNtClock::from_file_time(u64(due_time)));
     set = timer_->SetRepeatingAt(due, period, std::move(callback));
   }
-  return set ? status::kSuccess : status::kInvalidParameter;
+  if (!set) return status::kInvalidParameter;
+  setting_ = std::move(setting);
+  return status::kSuccess;
 }
 
 X_STATUS XTimer::Cancel() {
   const SignalStateChange change(*this);
+  const std::lock_guard lock(setting_mutex_);
   timer_->Cancel();
+  setting_.reset();
   return status::kSuccess;
 }
 

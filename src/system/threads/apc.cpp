@@ -14,6 +14,7 @@
 #include <array>
 #include <cstddef>
 #include <optional>
+#include <utility>
 
 #include "system/dispatch/missed_code.h"
 #include "system/threads/guest_list.h"
@@ -80,12 +81,27 @@ struct XThread::TakenApc {
 };
 
 X_STATUS XThread::EnqueueApc(u32 normal_routine, u32 normal_context, u32 argument1, u32 argument2) {
+  u32 address;
+  return QueueApc(normal_routine, normal_context, argument1, argument2, &address);
+}
+
+X_STATUS XThread::EnqueueTimerApc(u32 normal_routine, u32 normal_context, u32 argument1,
+                                  u32 argument2, std::weak_ptr<const void> setting) {
+  u32 address;
+  const X_STATUS result = QueueApc(normal_routine, normal_context, argument1, argument2, &address);
+  if (result == status::kSuccess) timer_settings_[address] = std::move(setting);
+  return result;
+}
+
+X_STATUS XThread::QueueApc(u32 normal_routine, u32 normal_context, u32 argument1, u32 argument2,
+                           u32* address_out) {
   const u32 address = memory()->SystemHeapAlloc(sizeof(XAPC));
   if (!address) {
     QEL_LOG_WARN(log::sys, "EnqueueApc: allocation failed (thid={}, normal={:08X})", thread_id_,
                  normal_routine);
     return status::kNoMemory;
   }
+  *address_out = address;
   auto* apc = memory()->TranslateVirtual<XAPC*>(address);
   plKeInitializeApc(apc, guest_object(), kRuntimeKernelRoutine, kRuntimeRundownRoutine,
                     normal_routine, kUserMode, normal_context);
@@ -138,11 +154,20 @@ bool XThread::DeliverAPCs() {
   while (record()->critical_regions == 0) {
     const std::optional<TakenApc> apc = TakeFirstApc(kUserMode);
     if (!apc) break;
+    if (IsCancelled(*apc)) {
+      memory()->SystemHeapFree(apc->address);
+      continue;
+    }
     perf::IncrementCounter(perf::CounterId::kApcQueueDepth);
     Deliver(*apc);
     delivered = true;
   }
   return delivered;
+}
+
+bool XThread::IsCancelled(const TakenApc& apc) {
+  const auto setting = timer_settings_.extract(apc.address);
+  return setting && setting.mapped().expired();
 }
 
 void XThread::Deliver(const TakenApc& apc) {

@@ -1,4 +1,7 @@
+#include <atomic>
 #include <set>
+#include <thread>
+#include <vector>
 
 #include "death.h"
 #include "kernel/export_fixture.h"
@@ -94,6 +97,39 @@ TEST_CASE_METHOD(Fixture, "pages come cleared, and keep their content when commi
     REQUIRE(Allocate(address, 0x3000, kReserve | kCommit) == 0);
     CHECK((bytes[0] == 0 && bytes[0x2FFF] == 0));
   });
+}
+
+TEST_CASE_METHOD(Fixture,
+                 "two threads that commit a page at the same moment both keep their data") {
+  constexpr u32 kPages = 1000;
+  constexpr u32 kPageSize = 0x1000;
+  OnThread([&] { REQUIRE(Allocate(0, kPages * kPageSize, kReserve) == 0); });
+  const u32 start = *base;
+  PPCFunc* const allocate = ppc::FindPPCFuncByName("__imp__NtAllocateVirtualMemory");
+  std::vector<std::atomic<int>> arrived(kPages);
+  const auto commit = [&](u32 word) {
+    const auto address = New<be_u32>();
+    const auto bytes = New<be_u32>(kPageSize);
+    for (u32 page = 0; page < kPages; ++page) {
+      *address = start + page * kPageSize;
+      for (++arrived[page]; arrived[page] < 2;) std::this_thread::yield();
+      Call(allocate, address, bytes, kCommit, kReadWrite, 0);
+      memory.TranslateVirtual<be_u32*>(*address)[word] = 1;
+    }
+  };
+  const auto other = system::make_object<system::XHostThread>(kernel, 0, 0, [&] {
+    commit(1);
+    return 0;
+  });
+  REQUIRE(other->Create() == 0);
+  OnThread([&] { commit(0); });
+  other->Wait();
+  u32 kept = 0;
+  for (u32 page = 0; page < kPages; ++page) {
+    const auto* const words = memory.TranslateVirtual<be_u32*>(start + page * kPageSize);
+    kept += words[0] + words[1];
+  }
+  CHECK(kept == 2 * kPages);
 }
 
 TEST_CASE_METHOD(Fixture, "impossible requests for virtual memory are refused") {

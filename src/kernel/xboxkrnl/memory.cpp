@@ -3,8 +3,11 @@
 
 #include <algorithm>
 #include <bit>
+#include <condition_variable>
 #include <iterator>
+#include <mutex>
 #include <optional>
+#include <vector>
 
 #include "kernel/xboxkrnl/guest_types.h"
 #include "kernel/xboxkrnl/pool.h"
@@ -92,9 +95,41 @@ std::optional<Range> RoundToUnits(const BaseHeap& heap, u32 address, u32 size, u
   return Range{start, u32(end - start)};
 }
 
+// Keeps other calls off a range of virtual memory, but not off what is outside it. Two threads may
+// commit a page at the same moment: the second must neither clear it again nor return before the
+// first has cleared it.
+class RangeLock {
+ public:
+  explicit RangeLock(Range range) : range_(range) {
+    std::unique_lock lock(mutex_);
+    unlocked_.wait(lock, [this] {
+      return std::ranges::none_of(locked_, [this](Range other) { return Overlap(range_, other); });
+    });
+    locked_.push_back(range_);
+  }
+  ~RangeLock() {
+    const std::lock_guard lock(mutex_);
+    locked_.erase(std::ranges::find(locked_, range_.address, &Range::address));
+    unlocked_.notify_all();
+  }
+  RangeLock(const RangeLock&) = delete;
+  RangeLock& operator=(const RangeLock&) = delete;
+
+ private:
+  static bool Overlap(Range a, Range b) {
+    return a.address < b.address + b.size && b.address < a.address + a.size;
+  }
+
+  static inline std::mutex mutex_;
+  static inline std::condition_variable unlocked_;
+  static inline std::vector<Range> locked_;  // do not overlap
+  const Range range_;
+};
+
 // Commits pages, and clears those that were not committed before: the heaps leave memory as its
 // last owner left it.
 bool CommitCleared(BaseHeap& heap, Range range, u32 protect) {
+  const RangeLock range_lock(range);
   const u32 end = range.address + range.size;
   for (u32 address = range.address; address != end;) {
     memory::HeapAllocationInfo info;
@@ -184,6 +219,7 @@ X_STATUS NtFreeVirtualMemory_entry(MappedPtr<be_u32> base_address, MappedPtr<be_
   if (free_type == kMemRelease && range->size != info.allocation_size) {
     return status::kUnableToFreeMemory;
   }
+  const RangeLock range_lock(*range);
   const bool freed = free_type == kMemRelease ? heap->Release(range->address)
                                               : heap->Decommit(range->address, range->size);
   if (!freed) return status::kUnableToFreeMemory;
@@ -203,6 +239,7 @@ X_STATUS NtProtectVirtualMemory_entry(MappedPtr<be_u32> base_address, MappedPtr<
   const std::optional<Range> range =
       RoundToUnits(*heap, *base_address, *region_size, heap->page_size());
   if (!range || range->size == 0) return status::kInvalidParameter;
+  const RangeLock range_lock(*range);
   u32 old_access;
   if (!heap->Protect(range->address, range->size, *access, &old_access)) {
     return status::kNotCommitted;

@@ -4,6 +4,7 @@
 #include <qel/system/xobject.h>
 #include <qel/types.h>
 
+#include <array>
 #include <span>
 #include <string_view>
 #include <unordered_map>
@@ -23,6 +24,11 @@ class ObjectTable {
 
   // Opens a further handle.
   X_STATUS AddHandle(XObject* object, u32* handle_out);
+  // The same for an object that the runtime made for itself. The guest never gets this handle and
+  // never had it: it may close or signal any that it had once more.
+  void AddHiddenHandle(XObject* object);
+  // Exchanges the object's only handle for a hidden one.
+  void Hide(XObject* object);
   X_STATUS DuplicateHandle(u32 handle, u32* handle_out);
   X_STATUS RetainHandle(u32 handle);
   X_STATUS ReleaseHandle(u32 handle);
@@ -75,6 +81,7 @@ class ObjectTable {
     u32 open_count = 0;         // 0 for a free slot
     // The next free slot, or the next of the same object.
     u32 next = kNone;
+    bool is_hidden = false;  // also while it is free
   };
   struct SavedHandle {
     u32 handle;
@@ -87,7 +94,7 @@ class ObjectTable {
 
   X_STATUS Close(u32 handle, u32 count);
   // These require the lock.
-  u32 TakeFreeSlot();
+  u32 TakeFreeSlot(bool is_hidden);
   // Null for a handle that is not open. One that was revoked is.
   Slot* FindSlot(u32 handle);
   void Tie(u32 index, XObject* object, u32 open_count);
@@ -103,7 +110,8 @@ class ObjectTable {
   void AddRecord(const void* record, XObject* object);
 
   std::vector<Slot> slots_;
-  u32 first_free_ = kNone;
+  // The slot that was freed last, of the guest's and of the hidden ones.
+  std::array<u32, 2> first_free_{kNone, kNone};
   // Objects with an open handle.
   std::unordered_map<string::string_key_case, XObject*> names_;
   std::unordered_map<const void*, XObject*> records_;

@@ -14,7 +14,7 @@ class XEvent : public XObject {
  public:
   static constexpr Type kObjectType = Type::kEvent;
 
-  explicit XEvent(KernelState* kernel_state);
+  explicit XEvent(KernelState* kernel_state, FirstHandle first_handle = FirstHandle::kNow);
   ~XEvent() override;
 
   void Initialize(bool manual_reset, bool initial_state);

@@ -24,7 +24,7 @@ class XIOCompletion : public XObject {
     u32 byte_count;
   };
 
-  explicit XIOCompletion(KernelState* kernel_state);
+  explicit XIOCompletion(KernelState* kernel_state, FirstHandle first_handle = FirstHandle::kNow);
   ~XIOCompletion() override;
 
   void Queue(const Packet& packet);

@@ -16,7 +16,7 @@ class XMutant : public XObject {
  public:
   static constexpr Type kObjectType = Type::kMutant;
 
-  explicit XMutant(KernelState* kernel_state);
+  explicit XMutant(KernelState* kernel_state, FirstHandle first_handle = FirstHandle::kNow);
   ~XMutant() override;
 
   // The calling thread is the initial owner, if any.

@@ -101,9 +101,12 @@ class XObject {
     kTimer = 13,
   };
 
-  // Starts with one reference, the creator's, and a first handle in the kernel state's object
-  // table.
-  XObject(KernelState* kernel_state, Type type);
+  // When an object gets its first handle: in the constructor, or from its creator, who calls the
+  // object table once it is initialized. From then on, other threads may find and use it.
+  enum class FirstHandle { kNow, kLater };
+
+  // Starts with one reference, the creator's.
+  XObject(KernelState* kernel_state, Type type, FirstHandle first_handle = FirstHandle::kNow);
   // For objects without a handle.
   explicit XObject(Type type);
   virtual ~XObject();

@@ -14,7 +14,7 @@ class XSemaphore : public XObject {
  public:
   static constexpr Type kObjectType = Type::kSemaphore;
 
-  explicit XSemaphore(KernelState* kernel_state);
+  explicit XSemaphore(KernelState* kernel_state, FirstHandle first_handle = FirstHandle::kNow);
   ~XSemaphore() override;
 
   // False when the counts make no sense; the semaphore is of no use then.

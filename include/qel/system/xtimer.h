@@ -18,7 +18,7 @@ class XTimer : public XObject {
  public:
   static constexpr Type kObjectType = Type::kTimer;
 
-  explicit XTimer(KernelState* kernel_state);
+  explicit XTimer(KernelState* kernel_state, FirstHandle first_handle = FirstHandle::kNow);
   ~XTimer() override;
 
   // Signalled until it is set again, or (`synchronization`) for one waiting thread.

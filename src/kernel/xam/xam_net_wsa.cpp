@@ -57,9 +57,13 @@ void NetDll_WSASetLastError_entry(u32 error) { XThread::SetLastError(error); }
 QEL_EXPORT(NetDll_WSASetLastError)
 
 u32 NetDll_WSACreateEvent_entry() {
-  const auto event = system::make_object<system::XEvent>(system::kernel_state());
+  using system::XEvent;
+  system::KernelState* const kernel = system::kernel_state();
+  const auto event = system::make_object<XEvent>(kernel, XEvent::FirstHandle::kLater);
   event->Initialize(/*manual_reset=*/true, /*initial_state=*/false);
-  return event->handle();
+  u32 handle;
+  kernel->object_table()->AddHandle(event.get(), &handle);
+  return handle;
 }
 QEL_EXPORT(NetDll_WSACreateEvent)
 

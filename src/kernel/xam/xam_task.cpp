@@ -4,8 +4,10 @@
 #include <qel/status.h>
 #include <qel/system/user_module.h>
 #include <qel/system/xthread.h>
+#include <qel/thread/mutex.h>
 
 #include <algorithm>
+#include <mutex>
 
 #include "kernel/guest_access.h"
 
@@ -32,10 +34,15 @@ u32 TaskStackSize() {
 
 X_STATUS XamTaskSchedule_entry(u32 routine, u32 message, u32, MappedPtr<be_u32> handle_out) {
   StoreResult(handle_out, kTaskHandle);
-  const auto thread = system::make_object<XThread>(system::kernel_state(), TaskStackSize(), 0,
-                                                   routine, message, 0, /*guest_thread=*/true);
+  system::KernelState* const kernel = system::kernel_state();
+  std::unique_lock lock = thread::global_critical_region::Acquire();
+  const auto thread = system::make_object<XThread>(kernel, TaskStackSize(), 0, routine, message, 0,
+                                                   /*guest_thread=*/true);
+  // The title never sees this thread's handle.
+  kernel->object_table()->Hide(thread.get());
+  lock.unlock();
   const X_STATUS result = thread->Create();
-  // The title never sees this handle. A running thread keeps itself alive.
+  // A running thread keeps itself alive.
   thread->ReleaseHandle();
   if (status::Failed(result)) {
     QEL_LOG_ERROR(log::krnl, "XAM task creation failed: {:08X}", result);

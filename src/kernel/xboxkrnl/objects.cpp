@@ -4,6 +4,7 @@
 #include <qel/system/guest_records.h>
 #include <qel/system/xsymboliclink.h>
 #include <qel/system/xthread.h>
+#include <qel/thread/mutex.h>
 
 #include <algorithm>
 #include <string>
@@ -82,7 +83,9 @@ X_STATUS NtDuplicateObject_entry(u32 handle, MappedPtr<be_u32> handle_out, u32 o
 QEL_EXPORT(NtDuplicateObject)
 
 X_STATUS ObReferenceObjectByHandle_entry(u32 handle, u32 type, MappedPtr<be_u32> object_out) {
-  auto object = system::kernel_state()->object_table()->LookupObject(handle);
+  // Nobody may close the handle before the reference is counted.
+  const auto lock = thread::global_critical_region::Acquire();
+  auto object = system::kernel_state()->object_table()->LookupObject(handle, true);
   if (!object) return status::kInvalidHandle;
   if (!IsOfType(*object, type)) return status::kObjectTypeMismatch;
   return GiveReference(std::move(object), object_out);

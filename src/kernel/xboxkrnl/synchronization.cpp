@@ -48,13 +48,12 @@ X_STATUS CreateObject(MappedPtr<be_u32> handle_out,
       return may_open ? status::kObjectTypeMismatch : status::kObjectNameCollision;
     }
 
-    const auto object = system::make_object<T>(kernel);
-    if (!initialize(*object)) {
-      object->ReleaseHandle();
-      return status::kInvalidParameter;
-    }
-    if (name.empty() || table.AddNameMapping(name, object->handle()) == status::kSuccess) {
-      *handle_out = object->handle();
+    const auto object = system::make_object<T>(kernel, T::FirstHandle::kLater);
+    if (!initialize(*object)) return status::kInvalidParameter;
+    u32 handle;
+    table.AddHandle(object.get(), &handle);
+    if (name.empty() || table.AddNameMapping(name, handle) == status::kSuccess) {
+      *handle_out = handle;
       return status::kSuccess;
     }
     // Another thread has registered an object under this name meanwhile.
@@ -332,7 +331,11 @@ QEL_EXPORT(KeCancelTimer)
 
 X_STATUS NtCreateIoCompletion_entry(MappedPtr<be_u32> handle_out, u32 desired_access,
                                     u32 attributes, u32 thread_count) {
-  *handle_out = system::make_object<XIOCompletion>(system::kernel_state())->handle();
+  system::KernelState* const kernel = system::kernel_state();
+  const auto port = system::make_object<XIOCompletion>(kernel, XIOCompletion::FirstHandle::kLater);
+  u32 handle;
+  kernel->object_table()->AddHandle(port.get(), &handle);
+  *handle_out = handle;
   return status::kSuccess;
 }
 QEL_EXPORT(NtCreateIoCompletion)

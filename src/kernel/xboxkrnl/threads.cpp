@@ -4,7 +4,10 @@
 #include <qel/system/guest_records.h>
 #include <qel/system/thread_state.h>
 #include <qel/system/xthread.h>
+#include <qel/thread/mutex.h>
 #include <qel/thread/thread.h>
+
+#include <mutex>
 
 #include "kernel/xboxkrnl/guest_types.h"
 
@@ -24,8 +27,11 @@ X_STATUS ExCreateThread_entry(MappedPtr<be_u32> handle_out, u32 stack_size,
   if (stack_size == 0) {
     stack_size = FromGuest<const system::X_KPROCESS>(kernel->GetTitleProcess())->default_stack_size;
   }
+  std::unique_lock lock = thread::global_critical_region::Acquire();
   const auto thread = system::make_object<XThread>(
       kernel, stack_size, xapi_thread_startup, start_address, start_context, creation_flags, true);
+  if (!handle_out) kernel->object_table()->Hide(thread.get());
+  lock.unlock();
   // The new thread may read its handle from the creator's variable.
   StoreResult(handle_out, thread->handle());
   StoreResult(thread_id_out, thread->thread_id());

@@ -128,8 +128,9 @@ void KernelState::CompleteOverlappedDeferredEx(Completion completion, u32 overla
     event->Reset();
   }
   // Its handle lets the termination of the title end the waits for it.
-  const auto is_finished = make_object<XEvent>(this);
+  const auto is_finished = make_object<XEvent>(this, XEvent::FirstHandle::kLater);
   is_finished->Initialize(true, false);
+  object_table_.AddHiddenHandle(is_finished.get());
   deferred_calls_.push_back({overlapped, is_finished});
   dispatch_queue_.push_back(std::move(complete));
   dispatch_wake_.notify_one();

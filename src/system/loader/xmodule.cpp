@@ -10,9 +10,11 @@
 namespace qel::system {
 
 XModule::XModule(KernelState* kernel_state, ModuleType module_type)
-    : XObject(kernel_state, kObjectType),
+    : XObject(kernel_state, kObjectType, FirstHandle::kLater),
       module_type_(module_type),
       hmodule_ptr_(memory()->SystemHeapAlloc(sizeof(X_LDR_DATA_TABLE_ENTRY))) {
+  // The title knows a module by the address of its record.
+  kernel_state->object_table()->AddHiddenHandle(this);
   if (hmodule_ptr_) loader_record()->handle = handle();
 }
 

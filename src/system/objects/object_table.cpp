@@ -17,10 +17,21 @@ using thread::global_critical_region;
 
 X_STATUS ObjectTable::AddHandle(XObject* object, u32* handle_out) {
   const auto lock = global_critical_region::Acquire();
-  const u32 index = TakeFreeSlot();
+  const u32 index = TakeFreeSlot(false);
   Tie(index, object, 1);
   if (handle_out) *handle_out = HandleOf(index);
   return status::kSuccess;
+}
+
+void ObjectTable::AddHiddenHandle(XObject* object) {
+  const auto lock = global_critical_region::Acquire();
+  Tie(TakeFreeSlot(true), object, 1);
+}
+
+void ObjectTable::Hide(XObject* object) {
+  const auto lock = global_critical_region::Acquire();
+  AddHiddenHandle(object);
+  RemoveHandle(object->handle());
 }
 
 X_STATUS ObjectTable::DuplicateHandle(u32 handle, u32* handle_out) {
@@ -67,9 +78,10 @@ void ObjectTable::Revoke(XObject* object) {
     if (object->handle() == 0) return;
     object->owns_guest_record_ = false;  // The guest may have a pointer to it.
     while (object->handle() != 0) {
-      const u32 open_count = slots_[IndexOf(object->handle())].open_count;
+      const Slot slot = slots_[IndexOf(object->handle())];
       Untie(IndexOf(object->handle()));
-      slots_[TakeFreeSlot()] = {.open_count = open_count};  // the one that was just freed
+      // This takes the slot that was just freed.
+      slots_[TakeFreeSlot(slot.is_hidden)].open_count = slot.open_count;
       object->Release();
     }
   }
@@ -140,7 +152,7 @@ bool ObjectTable::Save(stream::ByteStream* stream) {
 bool ObjectTable::Restore(stream::ByteStream* stream) {
   const auto lock = global_critical_region::Acquire();
   slots_.resize(std::max<std::size_t>(slots_.size(), stream->Read<u32>()));
-  first_free_ = kNone;
+  first_free_.fill(kNone);
   return true;
 }
 
@@ -149,15 +161,16 @@ void ObjectTable::Reset() {
     while (object->handle() != 0) RemoveHandle(object->handle());
   }
   slots_.clear();
-  first_free_ = kNone;
+  first_free_.fill(kNone);
 }
 
-u32 ObjectTable::TakeFreeSlot() {
-  if (first_free_ == kNone) {
-    slots_.emplace_back();
+u32 ObjectTable::TakeFreeSlot(bool is_hidden) {
+  u32& first = first_free_[is_hidden];
+  if (first == kNone) {
+    slots_.push_back({.is_hidden = is_hidden});
     return u32(slots_.size()) - 1;
   }
-  return std::exchange(first_free_, slots_[first_free_].next);
+  return std::exchange(first, slots_[first].next);
 }
 
 ObjectTable::Slot* ObjectTable::FindSlot(u32 handle) {
@@ -168,7 +181,7 @@ ObjectTable::Slot* ObjectTable::FindSlot(u32 handle) {
 
 void ObjectTable::Tie(u32 index, XObject* object, u32 open_count) {
   object->Retain();
-  slots_[index] = {object, open_count, kNone};
+  slots_[index] = {object, open_count, kNone, slots_[index].is_hidden};
   if (object->handle() == 0) {
     object->handle_ = HandleOf(index);
   } else {
@@ -180,7 +193,8 @@ void ObjectTable::Tie(u32 index, XObject* object, u32 open_count) {
 void ObjectTable::Untie(u32 index) {
   XObject* const object = slots_[index].object;
   const u32 next = slots_[index].next;
-  slots_[index] = {.next = std::exchange(first_free_, index)};
+  const bool is_hidden = slots_[index].is_hidden;
+  slots_[index] = {.next = std::exchange(first_free_[is_hidden], index), .is_hidden = is_hidden};
   if (!object) return;
   u32 previous = IndexOf(object->handle());
   if (previous == index) {
@@ -217,6 +231,8 @@ bool ObjectTable::RestoreHandles(XObject* object, std::span<const SavedHandle> h
     });
     // Each handle is inserted after the new one, so they are added in reverse order.
     for (std::size_t i = free ? handles.size() : 0; i-- > 0;) {
+      // Any of them may be the guest's.
+      slots_[IndexOf(handles[i].handle)].is_hidden = false;
       Tie(IndexOf(handles[i].handle), object, handles[i].open_count);
     }
   }

@@ -7,7 +7,8 @@
 
 namespace qel::system {
 
-XEvent::XEvent(KernelState* kernel_state) : XObject(kernel_state, kObjectType) {}
+XEvent::XEvent(KernelState* kernel_state, FirstHandle first_handle)
+    : XObject(kernel_state, kObjectType, first_handle) {}
 
 XEvent::~XEvent() = default;
 

@@ -4,8 +4,8 @@
 
 namespace qel::system {
 
-XIOCompletion::XIOCompletion(KernelState* kernel_state)
-    : XObject(kernel_state, kObjectType),
+XIOCompletion::XIOCompletion(KernelState* kernel_state, FirstHandle first_handle)
+    : XObject(kernel_state, kObjectType, first_handle),
       available_(thread::Event::CreateManualResetEvent(false)) {}
 
 XIOCompletion::~XIOCompletion() = default;

@@ -8,7 +8,8 @@
 
 namespace qel::system {
 
-XMutant::XMutant(KernelState* kernel_state) : XObject(kernel_state, kObjectType) {
+XMutant::XMutant(KernelState* kernel_state, FirstHandle first_handle)
+    : XObject(kernel_state, kObjectType, first_handle) {
   dispatcher_type_ = kMutant;
 }
 

@@ -120,8 +120,11 @@ class HeldReferences {
 
 }  // namespace
 
-XObject::XObject(KernelState* kernel_state, Type type) : kernel_state_(kernel_state), type_(type) {
-  if (kernel_state) kernel_state->object_table()->AddHandle(this, nullptr);
+XObject::XObject(KernelState* kernel_state, Type type, FirstHandle first_handle)
+    : kernel_state_(kernel_state), type_(type) {
+  if (kernel_state && first_handle == FirstHandle::kNow) {
+    kernel_state->object_table()->AddHandle(this, nullptr);
+  }
 }
 
 XObject::XObject(Type type) : type_(type) {}
@@ -227,9 +230,10 @@ object_ref<XObject> XObject::CreateFromRecord(KernelState* kernel_state, void* r
   const auto& header = *static_cast<const X_DISPATCH_HEADER*>(record);
   const i32 signal_state = static_cast<i32>(header.signal_state.get());
   const auto create = [&]<typename T>(auto... arguments) {
-    auto object = make_object<T>(kernel_state);
+    auto object = make_object<T>(kernel_state, FirstHandle::kLater);
     object->SetNativePointer(record);
     object->Initialize(arguments...);
+    kernel_state->object_table()->AddHiddenHandle(object.get());
     return object;
   };
   switch (header.type) {

@@ -7,7 +7,8 @@
 
 namespace qel::system {
 
-XSemaphore::XSemaphore(KernelState* kernel_state) : XObject(kernel_state, kObjectType) {
+XSemaphore::XSemaphore(KernelState* kernel_state, FirstHandle first_handle)
+    : XObject(kernel_state, kObjectType, first_handle) {
   dispatcher_type_ = kSemaphore;
 }
 

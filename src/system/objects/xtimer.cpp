@@ -17,7 +17,8 @@ namespace qel::system {
 
 using chrono::Clock;
 
-XTimer::XTimer(KernelState* kernel_state) : XObject(kernel_state, kObjectType) {}
+XTimer::XTimer(KernelState* kernel_state, FirstHandle first_handle)
+    : XObject(kernel_state, kObjectType, first_handle) {}
 
 XTimer::~XTimer() = default;
 

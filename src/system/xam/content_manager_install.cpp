@@ -158,11 +158,14 @@ X_RESULT ContentManager::InstallContent(const fs::path& package_file) {
                     string::to_utf8(other), sizeof(data.file_name_raw)));
   }
 
+  const fs::path type = folder->parent_path();
+  const bool is_first = !Exists(type);
+  if (is_first && fs::is_symlink(type, ignored)) {
+    return refuse(path_to_utf8(type) + " is a link that leads nowhere. Is its disk mounted?");
+  }
+
   const auto replaced = ReplacedPackage::Lock(*folder);
   if (!replaced) return error::kAccessDenied;
-  const fs::path type = folder->parent_path();
-  // Not a link to a disk that is missing.
-  const bool is_first = !fs::exists(fs::symlink_status(type, ignored));
   const Outcome outcome = InstallFiles(*root, *folder, data, package_file);
   StagedPackage::DeleteDiscarded(type / kStagingName, {});
   if (outcome) return error::kSuccess;

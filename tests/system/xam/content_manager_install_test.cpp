@@ -87,9 +87,12 @@ TEST_CASE_METHOD(XamFixture, "packages are installed on another disk that their 
     CHECK(ReadAll(disk + "/maps/data") == version);
     CHECK(std::ranges::distance(fs::directory_iterator(disk)) == 1);
   }
-  CHECK(fs::is_symlink(downloads));
   CHECK(fs::exists(downloads.parent_path() / "Headers/00000002/maps.header"));
   fs::remove_all(disk);
+  const CapturedLog log;
+  CHECK(content.InstallContent(source.path() / "maps") == 5);
+  CHECK(log.Messages().back().ends_with("Is its disk mounted?"));
+  CHECK(fs::is_symlink(downloads));
 }
 
 TEST_CASE_METHOD(XamFixture, "the next start finishes or removes what a killed installation left") {

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 
+#include "codegen/config/config.h"
+#include "codegen/instructions/decoded_instruction.h"
 #include "codegen/log.h"
 
 namespace qel::codegen {
@@ -97,6 +99,13 @@ bool FunctionNode::contains(u32 guest_address) const {
 
 bool FunctionNode::hasBlockAt(u32 guest_address) const {
   return std::ranges::any_of(blocks, [=](const Block& b) { return b.contains(guest_address); });
+}
+
+bool FunctionNode::runsOn(const DecodedInstruction& last, const RecompilerConfig& config) const {
+  const u32 next = last.address + 4;
+  const bool is_cut = declared_size == 0 &&
+                      (config.functions.contains(next) || config.indirect_calls.contains(next));
+  return last.runsOn() || (last.InBranchIdSet() && is_cut);
 }
 
 const ResolvedBranch* FunctionNode::findResolvedBranch(u32 source) const {

@@ -15,6 +15,7 @@ namespace qel::codegen {
 
 struct DecodedInstruction;
 struct EmitEnvironment;
+struct RecompilerConfig;
 
 // Who says that a function starts at an address. A stronger source replaces what a weaker one found
 // there.
@@ -76,6 +77,9 @@ struct FunctionNode {
   bool contains(u32 address) const;
   // Whether one of its blocks has the address.
   bool hasBlockAt(u32 address) const;
+  // Whether it goes on behind the last instruction of a block. A call there does not return, unless
+  // the block ends because the configuration adds an entry. What has a declared size passes those.
+  bool runsOn(const DecodedInstruction& last, const RecompilerConfig& config) const;
   // The branch at the address to another function, or null.
   const ResolvedBranch* findResolvedBranch(u32 source) const;
   // The table of the `bctr` at the address, or null.

@@ -652,6 +652,68 @@ TEST_CASE(
   CHECK(pieces == std::vector<u32>{0x18, 0x38});
 }
 
+TEST_CASE("What a listed function does with registers shows whether it is a moved piece") {
+  constexpr u32 kMflr = 0x7D8802A6;       // mflr r12
+  constexpr u32 kMakeFrame = 0x9421FFA0;  // stwu r1,-96(r1)
+  constexpr u32 kEndFrame = 0x38210060;   // addi r1,r1,96
+  constexpr u32 kSave30 = 0xFBC1FFE8;     // std r30,-24(r1)
+  constexpr u32 kLoad30 = 0xEBC1FFE8;
+  constexpr u32 kSave31 = 0xFBE1FFF0;  // std r31,-16(r1)
+  constexpr u32 kLoad31 = 0xEBE1FFF0;
+  constexpr u32 kPass31 = 0x93E10054;  // stw r31,84(r1)
+  constexpr u32 kSet11 = 0x39600000;   // li r11,0
+  constexpr u32 kSet31 = 0x3BE00000;
+  constexpr u32 kUse11 = 0x7D635B78;  // mr r3,r11
+  constexpr u32 kUse31 = 0x7FE3FB78;
+  constexpr u32 kUseCount = 0x7C6902A6;  // mfctr r3
+  constexpr u32 kTest = 0x2B030000;      // cmplwi cr6,r3,0
+  constexpr u32 kIfEqual = 0x419A0000;   // beq cr6
+  const struct {
+    std::string name;
+    std::vector<u32> code;
+    bool is_piece;
+    std::vector<u32> next = {kBlr};  // Another listed function.
+  } kCases[] = {
+      {"a leaf function", {kSet11, kUse11, kBlr}, false},
+      {"the function has set a register", {kUse11, kBlr}, true},
+      {"it has counted", {kUseCount, kBlr}, true},
+      {"it has compared", {kIfEqual | 8, kLi, kBlr}, true},
+      {"it has saved a register", {kSet31, kBlr}, true},
+      {"it has made the frame", {kEndFrame, kBlr}, true},
+      {"a test before anything is saved",
+       {kTest, kIfEqual | 32, kMflr, kSave31, kMakeFrame, kSet31, kEndFrame, kLoad31, kLi, kBlr},
+       false},
+      {"a branch before the register is saved",
+       {kTest, kIfEqual | 12, kSave31, kSet31, kUse31, kLoad31, kBlr},
+       true},
+      {"one more register is saved", {kSave30, kUse31, kLoad30, kBlr}, true},
+      {"the saved value is used again", {kSave31, kSet31, kLoad31, kUse31, kBlr}, true},
+      {"a frame of its own, but not the register",
+       {kMflr, kMakeFrame, kUse11, kEndFrame, kBlr},
+       true},
+      {"a frame of its own, and the register as an argument in it",
+       {kMflr, kMakeFrame, kPass31, kEndFrame, kBlr},
+       true},
+      {"it jumps to a piece", {kLi, Jump(1)}, true, {kUse31, kBlr}},
+      {"it jumps to a piece of its own", {kSet11, Jump(1)}, false, {kUse11, kBlr}},
+      {"two functions end with calls of each other", {kLi, Jump(1)}, false, {kLi, Jump(-3)}},
+  };
+  for (const auto& [name, code, is_piece, next] : kCases) {
+    INFO(name);
+    const u32 size = static_cast<u32>(code.size());
+    std::vector<u32> text = {kMflr, Jump(1)};
+    text.insert(text.end(), code.begin(), code.end());
+    text.insert(text.end(), next.begin(), next.end());
+    CodegenContext context =
+        Load({.name = "",
+              .text = text,
+              .listed = {{0, 2}, {8, size}, {8 + 4 * size, static_cast<u32>(next.size())}},
+              .functions = ""});
+    REQUIRE(Analyze(context));
+    CHECK(context.graph.getFunction(kText + 8)->share_registers == is_piece);
+  }
+}
+
 TEST_CASE("A function that restores all registers by itself is not the routine that does so") {
   constexpr u32 kRestoreR14 = 0xE9C1FF68;  // ld r14,-152(r1)
   constexpr u32 kNextRegister = 0x00200008;

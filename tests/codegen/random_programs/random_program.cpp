@@ -270,12 +270,10 @@ class Writer {
     }
     const std::size_t first_label = labels_.size();
     Bind(entries_[number], function_);
-    if (frame_.calls) Emit(function_, {Mflr(12)});
-    if (frame_.calls && !frame_.has_routines) Emit(function_, {Stw(12, -8, 1)});
-    for (const Bank& bank : kBanks) TransferBank(function_, bank, true);
-    if (frame_.calls) Emit(function_, {Stwu(1, -kFrameSize, 1)});
     Registers live;
     Add(live, kGeneral, 3, 5);
+    if (Chance(30)) WriteEarlyBranch(live);
+    WriteStart(function_, live);
     for (u32 i = 0; i < 5; ++i) WriteOperation(function_, live);
     WriteStatements(function_, live, 2 + Random(4), 0);
     if (cleans_up) WriteCleanUp(live);
@@ -283,6 +281,39 @@ class Writer {
     if (catches) WriteCatchBlock(live, first_label);
     chunks_[function_].is_listed =
         number == 0 || catches || cleans_up || Chance(frame_.calls ? 85 : 50);
+  }
+
+  // Saves registers and makes the frame.
+  void WriteStart(u32 chunk, Registers& live) {
+    if (frame_.calls) Emit(chunk, {Mflr(12)});
+    if (frame_.calls && !frame_.has_routines) Emit(chunk, {Stw(12, -8, 1)});
+    for (const Bank& bank : kBanks) TransferBank(chunk, bank, true);
+    if (frame_.calls) Emit(chunk, {Stwu(1, -kFrameSize, 1)});
+    for (u32 n : {11u, 12u}) live.reset(n);
+  }
+
+  // The function may work and branch before it saves anything. A piece that it branches to then
+  // returns at once, or makes the frame by itself and goes on with the function's registers.
+  void WriteEarlyBranch(Registers& live) {
+    const Registers writable = std::exchange(writable_, Volatile());
+    for (u32 i = 0; i < 4; ++i) WriteOperation(function_, live);
+    WriteCompare(function_, live, 3, 4);
+    const Label target = NewLabel();
+    const u32 piece = NewPlace();
+    Branch(function_, 0x41820000 | Pick(live, kCondition) << 18, target);
+    Bind(target, piece);
+    Registers inner = live;
+    WriteOperation(piece, inner);
+    const bool returns = Chance(50);
+    if (returns) {
+      for (u32 i = 0; i < 3; ++i) WriteStore(piece, inner);
+      Emit(piece, {kBlr});
+    }
+    writable_ = writable;
+    if (returns) return;
+    WriteStart(piece, inner);
+    WriteStatements(piece, inner, 1 + Random(2), 1);
+    WriteEnd(piece, inner);
   }
 
   // A guarded range and its termination handler. That is a function of its own, which the function
@@ -389,6 +420,7 @@ class Writer {
   // whether `next` is reached.
   bool WritePiece(u32 chunk, Registers& live, u32 depth, Label next, bool may_leave) {
     WriteOperation(chunk, live);
+    if (Chance(20)) WriteSavedRegister(chunk, live);
     WriteStatements(chunk, live, Random(3), depth);
     if (may_leave && Chance(30)) {
       WriteEnd(chunk, live);
@@ -396,6 +428,17 @@ class Writer {
     }
     Branch(chunk, kB, next);
     return true;
+  }
+
+  // Needs another register for a while, which the function may have saved, set, both or neither.
+  void WriteSavedRegister(u32 chunk, const Registers& live) {
+    const u32 number = 14 + Random(18);
+    const u32 offset = frame_.calls ? 16 : 16 - kFrameSize;
+    Emit(chunk, {Std(number, offset, 1), Addi(number, 0, Random(1000))});
+    Registers inner = live;
+    inner.set(number);
+    for (u32 i = 0; i < 3; ++i) WriteStore(chunk, inner);
+    Emit(chunk, {Ld(number, offset, 1)});
   }
 
   // A place for a piece of the function: behind this function, behind another one, or anywhere.
@@ -506,6 +549,7 @@ class Writer {
     } else {
       Branch(chunk, kBl, entries_[callee]);
     }
+    behind_calls_.push_back({chunk, static_cast<u32>(chunks_[chunk].words.size())});
     live &= ~Volatile();
     live.set(3);
     UseFloats(chunk, live);
@@ -695,6 +739,7 @@ class Writer {
       if (called_by_pointer_.contains(i)) program.exports.push_back(program.functions[i]);
     }
     program.entry_point = program.functions[0];
+    for (Position place : behind_calls_) program.places_behind_calls.push_back(address(place));
     for (const Reference& branch : branches_) {
       const Position target = labels_[branch.to.number];
       if (std::ranges::count(functions_, target.chunk) != 0 &&
@@ -713,6 +758,7 @@ class Writer {
   std::vector<Label> routines_[2][std::size(kBanks)];  // Those that restore, those that save.
   std::vector<Label> entries_;
   std::vector<std::pair<Frame, Label>> ends_;
+  std::vector<Position> behind_calls_;
   std::vector<u32> functions_;
   std::set<u32> called_by_pointer_;
   u32 handler_ = 0;  // Its chunk.

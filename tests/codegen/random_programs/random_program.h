@@ -25,7 +25,8 @@ struct RandomProgram {
   std::vector<u32> functions;         // Where they start. Not all of them are in the directory.
   std::vector<u32> exports;           // Those that are called through pointers.
   std::vector<u32> places_in_middle;  // Instructions of the functions that others jump to.
-  u32 entry_point = 0;                // Takes numbers in r3 to r5.
+  std::vector<u32> places_behind_calls;
+  u32 entry_point = 0;  // Takes numbers in r3 to r5.
 };
 
 RandomProgram MakeRandomProgram(u64 seed);

@@ -12,6 +12,7 @@
 
 #include "codegen/analysis/address_ranges.h"
 #include "codegen/analysis/codegen_context.h"
+#include "codegen/analysis/moved_pieces.h"
 #include "codegen/analysis/phases/code_pointers.h"
 #include "codegen/analysis/phases/pending_functions.h"
 #include "codegen/analysis/phases/phases.h"
@@ -261,59 +262,6 @@ void AddOutsideCases(FunctionGraph& graph) {
   }
 }
 
-// Whether a function saves where to return to, or makes a stack frame. A piece can only extend the
-// frame, for `alloca`; then it stores another register than r1.
-bool HasProlog(const DecodedImage& image, const FunctionNode& function) {
-  for (u32 address = function.address;; address += 4) {
-    const DecodedInstruction* insn = image.findInstruction(address);
-    if (!insn || insn->isBranch() || insn->endsCode()) return false;
-    const bool makes_frame = insn->id == InstructionId::kStwu && Rt(*insn) == 1 && Ra(*insn) == 1;
-    if (makes_frame || insn->id == InstructionId::kMflr) return true;
-  }
-}
-
-// Whether what the user jumps to continues its work, unlike a function that it calls last. The
-// exception directory and the configuration may list pieces of functions too.
-bool IsPiece(const CodegenContext& context, const FunctionNode& node, const FunctionNode& user) {
-  switch (node.authority) {
-    case FunctionAuthority::gap_fill:
-      return !user.contains(node.address);
-    case FunctionAuthority::pdata:
-    case FunctionAuthority::config:
-      return !HasProlog(*context.instruction_table, node);
-    default:
-      return context.config.indirect_calls.contains(node.address) &&
-             !HasProlog(*context.instruction_table, node);
-  }
-}
-
-// The code that a function jumps to outside itself works on the function's registers.
-void ShareRegistersWithPieces(CodegenContext& context) {
-  const DecodedImage& image = *context.instruction_table;
-  FunctionGraph& graph = context.graph;
-  for (const FunctionNode& node : graph.functions()) {
-    const auto share = [&](u32 target) {
-      FunctionNode* piece = graph.getFunction(target);
-      if (piece && piece != &node && !piece->share_registers && IsPiece(context, *piece, node)) {
-        piece->share_registers = true;
-      }
-    };
-    const auto share_jumps = [&](const auto& branches) {
-      for (const auto& branch : branches) {
-        const DecodedInstruction* insn = image.findInstruction(branch.source);
-        if (insn && !insn->InBranchIdSet()) share(branch.target);
-      }
-    };
-    for (const JumpTable& table : node.jump_tables) std::ranges::for_each(table.targets, share);
-    for (const Block& block : node.blocks) {
-      const DecodedInstruction* last = image.findInstruction(block.end() - 4);
-      if (last && last->runsOn()) share(block.end());
-    }
-    share_jumps(node.tail_calls);
-    share_jumps(node.pending_branches);
-  }
-}
-
 // What a gap function may not take in.
 std::unordered_set<u32> KnownEntries(const FunctionGraph& graph) {
   std::unordered_set<u32> entries;
@@ -387,7 +335,11 @@ std::expected<void, Error> GapFill(CodegenContext& context) {
     discover_all();
     AddOutsideCases(context.graph);
   } while (gaps.AddSharedPieces());
-  ShareRegistersWithPieces(context);
+  if (const std::size_t funclets = context.graph.markFunclets()) {
+    QEL_LOG_DEBUG(log::codegen, "Analyze: {} functions share registers with an SEH funclet",
+                  funclets);
+  }
+  shareRegistersWithPieces(context);
   if (gaps.count() == 0) {
     QEL_LOG_TRACE(log::codegen, "Analyze: no uncovered regions found");
   } else {

@@ -86,10 +86,6 @@ std::expected<void, Error> Merge(CodegenContext& context) {
     resolved += count;
   }
   RemoveData(graph, *context.instruction_table);
-  if (const std::size_t funclets = graph.markFunclets()) {
-    QEL_LOG_DEBUG(log::codegen, "Analyze: {} functions share registers with an SEH funclet",
-                  funclets);
-  }
   const std::size_t sealed = graph.sealAllReady();
   QEL_LOG_TRACE(log::codegen, "Analyze: {} iterations, resolved={}, sealed={}/{}", iterations,
                 resolved, sealed, graph.functions().size());

@@ -1,0 +1,125 @@
+#include "codegen/analysis/moved_pieces.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <vector>
+
+#include "codegen/analysis/codegen_context.h"
+#include "codegen/analysis/register_needs.h"
+
+namespace qel::codegen {
+namespace {
+
+class PieceSearch {
+ public:
+  explicit PieceSearch(CodegenContext& context) : context_(context), graph_(context.graph) {}
+
+  void Run() {
+    for (const FunctionNode& node : graph_.functions()) AddTargets(node);
+    PassNeedsOn();
+    for (u32 address : undecided_) {
+      if (needs_.at(address).any()) graph_.getFunction(address)->share_registers = true;
+    }
+  }
+
+ private:
+  // A jump to other code, seen from there.
+  struct Jump {
+    u32 source;  // The function that it is in.
+    RegisterSet passed;
+  };
+
+  // The code that a function jumps to or runs on into.
+  void AddTargets(const FunctionNode& node) {
+    const auto add_jumps = [&](const auto& branches) {
+      for (const auto& branch : branches) {
+        const DecodedInstruction* insn = context_.instruction_table->findInstruction(branch.source);
+        if (insn && !insn->InBranchIdSet()) AddTarget(node, branch.target);
+      }
+    };
+    for (const JumpTable& table : node.jump_tables) {
+      for (u32 target : table.targets) AddTarget(node, target);
+    }
+    for (const Block& block : node.blocks) {
+      const DecodedInstruction* last = context_.instruction_table->findInstruction(block.end() - 4);
+      if (last && node.runsOn(*last, context_.config)) AddTarget(node, block.end());
+    }
+    add_jumps(node.tail_calls);
+    add_jumps(node.pending_branches);
+  }
+
+  void AddTarget(const FunctionNode& user, u32 target) {
+    FunctionNode* code = graph_.getFunction(target);
+    if (!code || code == &user || code->share_registers || !CanBePiece(*code)) return;
+    if (code->authority != FunctionAuthority::gap_fill) {
+      undecided_.push_back(target);
+      Read(*code);
+    } else if (!user.contains(target)) {
+      code->share_registers = true;  // Nothing but jumps has shown it to be code.
+    }
+  }
+
+  // Whether nothing has shown that the code is a function. The exception directory and the
+  // configuration may list pieces of functions, too.
+  bool CanBePiece(const FunctionNode& code) const {
+    switch (code.authority) {
+      case FunctionAuthority::gap_fill:
+      case FunctionAuthority::pdata:
+      case FunctionAuthority::config:
+        return true;
+      default:
+        return code.share_registers || context_.config.indirect_calls.contains(code.address);
+    }
+  }
+
+  // Finds what the code needs, and all that it jumps to. Each function is read once, however many
+  // end with a call of it.
+  void Read(const FunctionNode& first) {
+    std::vector<const FunctionNode*> pending = {&first};
+    while (!pending.empty()) {
+      const FunctionNode& code = *pending.back();
+      pending.pop_back();
+      if (needs_.contains(code.address)) continue;
+      const RegisterNeeds found = FindRegisterNeeds(context_, code);
+      needs_.emplace(code.address, found.registers);
+      for (const auto& [target, passed] : found.jumps) {
+        const FunctionNode* next = graph_.getFunction(target);
+        if (!next || !CanBePiece(*next)) continue;
+        jumps_[target].push_back({code.address, passed});
+        pending.push_back(next);
+      }
+    }
+  }
+
+  // Code that jumps to a piece needs those of the piece's registers that it has not set itself.
+  void PassNeedsOn() {
+    std::vector<u32> pending;
+    for (const auto& [address, registers] : needs_) {
+      if (registers.any()) pending.push_back(address);
+    }
+    while (!pending.empty()) {
+      const u32 target = pending.back();
+      pending.pop_back();
+      const RegisterSet registers = needs_.at(target);
+      for (const Jump& jump : jumps_[target]) {
+        RegisterSet& needs = needs_.at(jump.source);
+        const RegisterSet all = needs | (registers & jump.passed);
+        if (all == needs) continue;
+        needs = all;
+        pending.push_back(jump.source);
+      }
+    }
+  }
+
+  const CodegenContext& context_;
+  FunctionGraph& graph_;
+  std::vector<u32> undecided_;  // Pieces if they need registers.
+  std::unordered_map<u32, RegisterSet> needs_;
+  std::unordered_map<u32, std::vector<Jump>> jumps_;  // By target.
+};
+
+}  // namespace
+
+void shareRegistersWithPieces(CodegenContext& context) { PieceSearch(context).Run(); }
+
+}  // namespace qel::codegen

@@ -282,7 +282,7 @@ class FunctionEmitter {
     const FunctionNode* next = environment_.graph->getFunction(end);
     if (!next || function_.contains(end)) return;
     const u32 last = environment_.binary_view->readWord(end - 4).value_or(0);
-    if (!DecodeInstruction(end - 4, last).runsOn()) return;
+    if (!function_.runsOn(DecodeInstruction(end - 4, last), *environment_.config)) return;
     builder_.emit_call("\t", *next);
     builder_.emit_return();
   }

@@ -5,7 +5,11 @@
 #include <string>
 #include <string_view>
 #include <unordered_set>
+#include <utility>
+#include <vector>
 
+#include "codegen/analysis/analyze.h"
+#include "codegen/analysis/codegen_context.h"
 #include "codegen/analysis/function_graph.h"
 #include "codegen/builders/emit_environment.h"
 #include "codegen/config/config.h"
@@ -202,6 +206,49 @@ TEST_CASE("A table that the analysis missed is found when the function is writte
                   "\tcase 0x82010000:\n\t\tgoto loc_82010000;\n"
                   "\tcase 0x82010028:\n\t\tgoto loc_82010028;\n"
                   "\tdefault:") != std::string::npos);
+}
+
+TEST_CASE(
+    "Code goes on behind a call that another entry follows, unless the call ends a function") {
+  // The function jumps to a piece at 0x1C, which jumps back to the call at 0xC.
+  const std::vector<u32> kWords = {
+      0x7D8802A6,  // mflr r12
+      0x9421FFA0,  // stwu r1,-96(r1)
+      0x41820014,  // beq +0x14
+      0x4800000D,  // bl +0xc
+      0x38210060,  // addi r1,r1,96
+      0x4E800020,  // blr
+      0x4E800020,  // blr
+      0x38600000,  // li r3,0
+      0x4BFFFFEC,  // b -0x14
+  };
+  const std::vector<u32> kOthers = {kText + 0x18, 1 << 8, kText + 0x1C, 2 << 8};
+  const struct {
+    const char* name;
+    u32 words;  // As the exception directory lists the function, or 0.
+    u32 caller;
+    bool goes_on;
+  } kCases[] = {
+      {"the function's piece", 6, kText + 0xC, true},
+      {"a function of unknown size", 0, kText, true},
+      {"a function that ends there", 4, kText, false},
+  };
+  for (const auto& [name, words, caller, goes_on] : kCases) {
+    INFO(name);
+    std::vector<u32> directory = kOthers;
+    if (words != 0) directory.insert(directory.end(), {kText, words << 8});
+    RecompilerConfig config;
+    config.indirect_calls = {kText + 0x10};
+    CodegenContext context(GuestView(kWords, {0}, directory), std::move(config));
+    context.binary_view->entry_point = kText;
+    REQUIRE(Analyze(context));
+    const std::string text =
+        context.graph.getFunction(caller)->emitCpp({.binary_view = context.binary_view.get(),
+                                                    .config = &context.config,
+                                                    .graph = &context.graph});
+    CHECK(text.contains("sub_82010018(ctx, base);\n\tsub_82010010(ctx, base);\n") == goes_on);
+    CHECK(context.graph.getFunction(kText + 0x10)->share_registers);
+  }
 }
 
 TEST_CASE("An exception runs the termination handlers") {

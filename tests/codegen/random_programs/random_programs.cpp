@@ -67,6 +67,9 @@ RecompilerConfig Configuration(const RandomProgram& program, const Variant& vari
       }
     }
     if (!program.places_in_middle.empty()) config.functions[program.places_in_middle[0]] = {};
+    for (std::size_t i = 0; i < program.places_behind_calls.size(); i += 3) {
+      config.indirect_calls.insert(program.places_behind_calls[i]);
+    }
   }
   return config;
 }

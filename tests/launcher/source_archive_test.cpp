@@ -29,8 +29,11 @@ TEST_CASE_METHOD(Unpacking, "the source is unpacked once for each version") {
   CHECK(ReadAll(main_file) == "int main() {}");
   Write("source/port/xx/main.cpp", "edited");
   Write("source/port/save", "mine");
+  const fs::path built = source / fs::relative(build, repo);
+  fs::create_directories(built);
   Unpack();
   CHECK(ReadAll(main_file) == "edited");
+  CHECK(fs::is_empty(built));
 
   SECTION("another version") { Unpack("2"); }
   SECTION("a marker with a line end") {
@@ -43,6 +46,8 @@ TEST_CASE_METHOD(Unpacking, "the source is unpacked once for each version") {
   }
   CHECK(ReadAll(main_file) == "int main() {}");
   CHECK(ReadAll(source / "port/save") == "mine");
+  // The next build begins anew.
+  CHECK(fs::exists(built / "launcher-boot.txt"));
 }
 
 TEST_CASE_METHOD(Unpacking, "the source can be used before it is on the disk") {

@@ -7,6 +7,7 @@
 #include "error.h"
 #include "file.h"
 #include "repository.h"
+#include "unfinished_build.h"
 #include "xdvdfs.h"
 
 namespace orrun {
@@ -65,6 +66,7 @@ void unpack_source(const fs::path& archive_path, const fs::path& destination,
   if (try_read_file(marker) == version && is_repo(destination)) return on_unpacked();
   create_folders(destination);
   const Archive archive = open_archive(archive_path);
+  UnfinishedBuild::distrust(default_build_folder(destination));
   const zip_int64_t count = zip_get_num_entries(archive.get(), 0);
   for (zip_int64_t index = 0; index < count; ++index) {
     extract_entry(archive.get(), index, destination);

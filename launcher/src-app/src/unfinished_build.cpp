@@ -102,6 +102,10 @@ void UnfinishedBuild::finish() {
   fs::remove(note_, ignored);
 }
 
+void UnfinishedBuild::distrust(const fs::path& build_folder) {
+  if (is_folder(build_folder)) replace_file(build_folder / kNoteName, "another version");
+}
+
 void UnfinishedBuild::await_end(std::chrono::seconds limit) {
   const std::unique_lock lock(running_build, limit);
 }

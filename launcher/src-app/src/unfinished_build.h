@@ -28,6 +28,10 @@ class UnfinishedBuild {
   // Waits until all files are on the disk, and removes the note. Throws Error.
   void finish();
 
+  // Makes the next build begin anew, because files of another version can be older than what was
+  // built from the last one. Throws Error.
+  static void distrust(const fs::path& build_folder);
+
   // Waits for the end of the build whose tools were ended, but no longer than `limit`.
   static void await_end(std::chrono::seconds limit);
 

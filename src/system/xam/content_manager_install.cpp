@@ -77,6 +77,16 @@ Outcome ExtractTree(filesystem::Entry& root, const fs::path& folder) {
   return {};
 }
 
+// Also if the two are the same.
+bool IsWithin(const fs::path& file, const fs::path& folder) {
+  std::error_code ignored;
+  fs::path path = fs::canonical(file, ignored);
+  while (path.has_relative_path() && !fs::equivalent(path, folder, ignored)) {
+    path = path.parent_path();
+  }
+  return path.has_relative_path();
+}
+
 // Copies what only the installed version has, such as its thumbnail. The game ignores the case of
 // names, so a file of the new version stands for one that is spelled differently.
 Outcome KeepOtherFiles(const fs::path& installed, const fs::path& folder,
@@ -93,12 +103,12 @@ Outcome KeepOtherFiles(const fs::path& installed, const fs::path& folder,
     if (!Exists(destination)) {
       fs::copy(source, destination, fs::copy_options::recursive, failure);
       if (failure) return Failure("cannot copy", source, failure);
-    } else if (fs::equivalent(source, package_file, failure)) {
-      return std::unexpected(
-          "one of its own files would replace it. Move it to another folder first");
     } else if (IsFolder(source) && IsFolder(destination)) {
       const Outcome outcome = KeepOtherFiles(source, destination, package_file);
       if (!outcome) return outcome;
+    } else if (IsWithin(package_file, source)) {
+      return std::unexpected(
+          "one of its own files would replace it. Move it to another folder first");
     }
   }
   if (error) return Failure("cannot read", installed, error);

@@ -84,9 +84,7 @@ std::vector<fs::path> ListFolders(const fs::path& folder) {
 }  // namespace
 
 StagedPackage::StagedPackage(const fs::path& package)
-    : package_(package),
-      staging_(package.parent_path() / kStagingName),
-      place_(staging_ / package.filename()) {
+    : package_(package), place_(package.parent_path() / kStagingName / package.filename()) {
   Recover();
 }
 

@@ -51,7 +51,6 @@ class StagedPackage {
   bool PutBack() const;
 
   const std::filesystem::path package_;
-  const std::filesystem::path staging_;
   const std::filesystem::path place_;
 };
 

@@ -1,6 +1,7 @@
 #include <qel/filesystem/file_lock.h>
 #include <sys/resource.h>
 
+#include <catch2/generators/catch_generators.hpp>
 #include <csignal>
 #include <fstream>
 #include <memory>
@@ -66,11 +67,12 @@ TEST_CASE_METHOD(XamFixture, "a package file that is where its files go is kept"
         "it is a folder. Perhaps the package is installed already"));
   }
   SECTION("in the folder") {
+    const fs::path inside = downloads / GENERATE("maps/maps", "maps/maps/maps");
     fs::rename(file, downloads / "file");
-    fs::create_directory(downloads / "maps");
-    fs::rename(downloads / "file", downloads / "maps/maps");
-    CHECK(content.InstallContent(downloads / "maps/maps") == 5);
-    CHECK(ReadAll(downloads / "maps/maps") == package);
+    fs::create_directories(inside.parent_path());
+    fs::rename(downloads / "file", inside);
+    CHECK(content.InstallContent(inside) == 5);
+    CHECK(ReadAll(inside) == package);
     CHECK(log.Messages().back().ends_with("Move it to another folder first"));
   }
 }

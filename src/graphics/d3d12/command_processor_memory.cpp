@@ -10,7 +10,7 @@
 // What happens when video memory runs out. Textures that the last frames have not used make room at
 // once. If that is not enough for a render target, the front buffer or the presenter's image, the
 // next frame begins by deleting unused render targets, or else textures of the last frame. On a
-// card that is too small, some textures stay black.
+// card that is too small, some textures stay black, and scaled memory is in system memory.
 namespace qel::graphics::d3d12 {
 namespace {
 
@@ -58,8 +58,8 @@ ComPtr<ID3D12Heap> D3D12CommandProcessor::CreateVideoHeap(const D3D12_HEAP_DESC&
   do {
     if (ComPtr<ID3D12Heap> heap = create(desc.Properties)) return heap;
   } while (texture_cache_->MakeRoom(kStep, /*spares_recent=*/true));
-  // The heap stays where it is, and all that is drawn through system memory is slow. But the
-  // picture has no gaps.
+  // The heap stays there until the game ends, and all that is drawn through it is slow. But without
+  // it, the picture would have gaps.
   if (ComPtr<ID3D12Heap> heap = create(ui::d3d12::util::kHeapPropertiesUpload)) return heap;
   ReportFullVideoMemory(/*is_dispensable=*/false);
   return nullptr;

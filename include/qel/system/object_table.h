@@ -78,10 +78,10 @@ class ObjectTable {
 
   struct Slot {
     XObject* object = nullptr;  // null for a free slot and for a revoked handle
-    u32 open_count = 0;         // 0 for a free slot
+    u32 open_count : 31 = 0;    // 0 for a free slot
+    u32 is_hidden : 1 = 0;      // also while it is free
     // The next free slot, or the next of the same object.
     u32 next = kNone;
-    bool is_hidden = false;  // also while it is free
   };
   struct SavedHandle {
     u32 handle;

@@ -181,12 +181,15 @@ ObjectTable::Slot* ObjectTable::FindSlot(u32 handle) {
 
 void ObjectTable::Tie(u32 index, XObject* object, u32 open_count) {
   object->Retain();
-  slots_[index] = {object, open_count, kNone, slots_[index].is_hidden};
+  Slot& slot = slots_[index];
+  slot.object = object;
+  slot.open_count = open_count;
+  slot.next = kNone;
   if (object->handle() == 0) {
     object->handle_ = HandleOf(index);
   } else {
     // The first handle stays the first.
-    slots_[index].next = std::exchange(slots_[IndexOf(object->handle())].next, index);
+    slot.next = std::exchange(slots_[IndexOf(object->handle())].next, index);
   }
 }
 
@@ -194,7 +197,7 @@ void ObjectTable::Untie(u32 index) {
   XObject* const object = slots_[index].object;
   const u32 next = slots_[index].next;
   const bool is_hidden = slots_[index].is_hidden;
-  slots_[index] = {.next = std::exchange(first_free_[is_hidden], index), .is_hidden = is_hidden};
+  slots_[index] = {.is_hidden = is_hidden, .next = std::exchange(first_free_[is_hidden], index)};
   if (!object) return;
   u32 previous = IndexOf(object->handle());
   if (previous == index) {

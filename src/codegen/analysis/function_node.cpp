@@ -103,7 +103,7 @@ bool FunctionNode::hasBlockAt(u32 guest_address) const {
 
 bool FunctionNode::runsOn(const DecodedInstruction& last, const RecompilerConfig& config) const {
   const u32 next = last.address + 4;
-  const bool is_cut = declared_size == 0 &&
+  const bool is_cut = next > address + declared_size &&
                       (config.functions.contains(next) || config.indirect_calls.contains(next));
   return last.runsOn() || (last.InBranchIdSet() && is_cut);
 }

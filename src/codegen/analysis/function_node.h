@@ -78,7 +78,8 @@ struct FunctionNode {
   // Whether one of its blocks has the address.
   bool hasBlockAt(u32 address) const;
   // Whether it goes on behind the last instruction of a block. A call there does not return, unless
-  // the block ends because the configuration adds an entry. What has a declared size passes those.
+  // the block ends because the configuration adds an entry. Up to its declared end, it passes
+  // those.
   bool runsOn(const DecodedInstruction& last, const RecompilerConfig& config) const;
   // The branch at the address to another function, or null.
   const ResolvedBranch* findResolvedBranch(u32 source) const;

@@ -251,6 +251,19 @@ TEST_CASE(
   }
 }
 
+TEST_CASE("A call in a case behind a function's declared end returns to an entry that follows") {
+  Module module({
+      0x4E800020,  // blr
+      0x480000FD,  // bl +0xfc
+  });
+  module.graph.addFunction(kStart + 8, 4, config);
+  module.config.functions[kStart + 8] = {};
+  for (u32 declared_size : {4, 8}) {
+    module.function->declared_size = declared_size;
+    CHECK(module.Emit().contains("sub_82010008(ctx, base);") == (declared_size == 4));
+  }
+}
+
 TEST_CASE("An exception runs the termination handlers") {
   Module module({0x7FC3F378});  // mr r3,r30
   module.graph.addFunction(kStart + 0x80, 8, pdata)->setName("Cleanup");

@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <qel/memory/byte_order.h>
 #include <qel/ppc.h>
 #include <qel/system/export_resolver.h>
@@ -212,6 +213,28 @@ TEST_CASE_METHOD(WithExecutable, "a thunk follows a library's function when that
     CHECK(dispatcher.GetFunction(thunk) == function);
     dispatcher.UnregisterModule("library");
     CHECK(dispatcher.GetFunction(thunk) == nullptr);
+  }
+}
+
+template <u32 kTarget>
+void JumpTo(PPCContext& ctx, u8*) {
+  // Not as its last call, which would replace its frame.
+  ctx.r3.u64 = qel::runtime::ResolveIndirectFunction(kTarget) != nullptr;
+}
+
+TEST_CASE_METHOD(WithExecutable, "messages name a library's function, not the thunk to it") {
+  constexpr u32 kLibrary = 0x84000000;
+  PPCFunc* const functions[] = {JumpTo<0>, JumpTo<4>, JumpTo<8>, JumpTo<12>};
+  REQUIRE(dispatcher.InitializeFunctionTable(kLibrary, 0x1000, kLibrary, 0x10000, false));
+  PPCContext context = {};
+  u32 address = kLibrary;
+  for (PPCFunc* const function : functions) {
+    REQUIRE(dispatcher.SetFunction(address, function));
+    const u32 thunk = dispatcher.GetThunkOf(address, kCode);
+    const qel::test::CapturedLog log;
+    dispatcher.GetFunction(thunk)(context, memory.virtual_membase());
+    CHECK(log.Messages().at(0).contains(fmt::format("guest function 0x{:08X} called", address)));
+    address += 4;
   }
 }
 

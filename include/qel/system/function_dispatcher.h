@@ -73,6 +73,8 @@ class FunctionDispatcher final : public IModuleRegistrar {
 
   // For the message about a call of an address without a function: what the user can do.
   std::string AdviseOnMissingFunction(u32 guest_address);
+  // What to add to that if guest code has jumped there.
+  std::string AdviseOnMissingCase(u32 guest_address);
 
   // Gives the function a guest address of its own in the module that holds `caller_address`, or in
   // the executable for 0. Returns 0 when there is none left. The address lives as long as the
@@ -131,6 +133,7 @@ class FunctionDispatcher final : public IModuleRegistrar {
   // configuration takes them, or nothing.
   std::string ListSwitchLabels(u32 label);
   ModuleTableInfo* FindThunkModule(u32 caller_address);
+  bool IsThunk(u32 guest_address) const;
   bool LiesInImage(u32 guest_address) const;
   void ForgetFunction(u32 guest_address);
   // After modules have come or gone: binds the thunks to what is at their functions' addresses now.

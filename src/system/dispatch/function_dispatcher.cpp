@@ -264,6 +264,12 @@ FunctionDispatcher::ModuleTableInfo* FunctionDispatcher::FindModuleByAddress(u32
   return found == module_tables_.end() ? nullptr : &*found;
 }
 
+bool FunctionDispatcher::IsThunk(u32 guest_address) const {
+  return std::ranges::any_of(module_tables_, [&](const ModuleTableInfo& module) {
+    return Range{module.code_base + module.code_size, module.next_thunk}.Contains(guest_address);
+  });
+}
+
 bool FunctionDispatcher::LiesInImage(u32 guest_address) const {
   return std::ranges::any_of(module_tables_, [&](const ModuleTableInfo& module) {
     return Range{module.image_base, u64{module.image_base} + module.image_size}.Contains(
@@ -279,12 +285,12 @@ void FunctionDispatcher::ForgetFunction(u32 guest_address) {
 u32 FunctionDispatcher::FindRunningFunction() {
   const auto visit_frame = [](_Unwind_Context* frame, void* result) {
     PPCFunc* const code = reinterpret_cast<PPCFunc*>(_Unwind_GetRegionStart(frame));
-    const auto& functions = instance_->functions_;
-    const auto found =
-        std::ranges::find(functions, code, [](const auto& entry) { return entry.second; });
-    if (found == functions.end()) return _URC_NO_REASON;
-    *static_cast<u32*>(result) = found->first;
-    return _URC_END_OF_STACK;
+    u32& found = *static_cast<u32*>(result);
+    // No generated file has the thunks through which other modules call the function.
+    for (const auto& [address, function] : instance_->functions_) {
+      if (function == code && (!found || instance_->IsThunk(found))) found = address;
+    }
+    return found ? _URC_END_OF_STACK : _URC_NO_REASON;
   };
   const std::lock_guard lock(instance_->mutex_);
   u32 guest_address = 0;
@@ -298,7 +304,6 @@ std::string FunctionDispatcher::NameRunningFunction() {
 }
 
 std::string FunctionDispatcher::ListSwitchLabels(u32 label) {
-  const std::lock_guard lock(mutex_);
   const u32 function = FindRunningFunction();
   const ModuleTableInfo* module = FindModuleByAddress(function);
   if (!module) return "";
@@ -324,19 +329,17 @@ std::string FunctionDispatcher::ListSwitchLabels(u32 label) {
 }
 
 std::string FunctionDispatcher::AdviseOnMissingFunction(u32 guest_address) {
-  const auto holds_address = [&](const ModuleTableInfo& module) {
-    return guest_address - module.image_base < module.image_size;
-  };
-  {
-    const std::lock_guard lock(mutex_);
-    if (std::ranges::none_of(module_tables_, holds_address)) {
-      return "No recompiled module is there. If the game has loaded a library there, add it with "
-             "'qelvane init module'";
-    }
-  }
-  return "If the game has code there, add it to the recompiler's configuration: to [functions], or "
-         "to [[switch_tables]] if it is a case of a switch" +
-         ListSwitchLabels(guest_address);
+  const std::lock_guard lock(mutex_);
+  return LiesInImage(guest_address)
+             ? "If the game has code there, add it to [functions] in the recompiler's configuration"
+             : "No recompiled module is there. If the game has loaded a library there, add it with "
+               "'qelvane init module'";
+}
+
+std::string FunctionDispatcher::AdviseOnMissingCase(u32 guest_address) {
+  const std::lock_guard lock(mutex_);
+  if (!LiesInImage(guest_address)) return "";
+  return ", or to [[switch_tables]] if it is a case of a switch" + ListSwitchLabels(guest_address);
 }
 
 void InvalidFunctionTrap(PPCContext& ctx, u8*) {
@@ -353,9 +356,11 @@ PPCFunc* ResolveIndirectFunction(u32 guest_address) {
   const thread::HostCodeScope host_code;
   if (PPCFunc* function = dispatcher->GetFunction(guest_address)) return function;
   // The trap comes too late for this: a function that jumps to it has left the host's stack.
-  QEL_LOG_CRITICAL(log::core, "No function is known at 0x{:08X}, which {} called or jumped to. {}",
+  QEL_LOG_CRITICAL(log::core,
+                   "No function is known at 0x{:08X}, which {} called or jumped to. {}{}",
                    guest_address, FunctionDispatcher::NameRunningFunction(),
-                   dispatcher->AdviseOnMissingFunction(guest_address));
+                   dispatcher->AdviseOnMissingFunction(guest_address),
+                   dispatcher->AdviseOnMissingCase(guest_address));
   return InvalidFunctionTrap;
 }
 

@@ -13,7 +13,6 @@
 #include <optional>
 #include <utility>
 
-#include "system/dispatch/missed_code.h"
 #include "system/threads/deferred_calls.h"
 #include "system/threads/interrupt_scope.h"
 
@@ -87,7 +86,7 @@ PPCFunc* FunctionDispatcher::FindForExecute(u32 guest_address) {
   PPCFunc* function = GetFunction(guest_address);
   if (!function) {
     QEL_LOG_ERROR(log::cpu, "Execute({:08X}): function not in function table. {}", guest_address,
-                  kMissedCodeAdvice);
+                  AdviseOnMissingFunction(guest_address));
   }
   return function;
 }

@@ -16,7 +16,6 @@
 #include <optional>
 #include <utility>
 
-#include "system/dispatch/missed_code.h"
 #include "system/threads/guest_list.h"
 
 namespace qel::system {
@@ -187,7 +186,7 @@ void XThread::Deliver(const TakenApc& apc) {
     dispatcher->ExecuteTrap(thread_state_.get(), kernel_routine, arguments, std::size(arguments));
   } else {
     QEL_LOG_ERROR(log::sys, "DeliverAPCs: kernel_routine {:08X} not found. {}", kernel_routine,
-                  runtime::kMissedCodeAdvice);
+                  dispatcher->AdviseOnMissingFunction(kernel_routine));
   }
 
   const u32 normal_routine = call[0];
@@ -196,7 +195,7 @@ void XThread::Deliver(const TakenApc& apc) {
     dispatcher->ExecuteTrap(thread_state_.get(), normal_routine, arguments, std::size(arguments));
   } else if (normal_routine) {
     QEL_LOG_ERROR(log::sys, "DeliverAPCs: normal_routine {:08X} not found. {}", normal_routine,
-                  runtime::kMissedCodeAdvice);
+                  dispatcher->AdviseOnMissingFunction(normal_routine));
   }
   QEL_LOG_DEBUG(log::sys, "Completed delivery of APC to {:08X} ({:08X}, {:08X}, {:08X})",
                 normal_routine, arguments[0], arguments[1], arguments[2]);
@@ -220,7 +219,7 @@ void XThread::RundownAPCs(bool run_routines) {
         dispatcher->Execute(thread_state_.get(), rundown_routine, &argument, 1);
       } else {
         QEL_LOG_WARN(log::sys, "RundownAPCs: rundown_routine {:08X} not found. {}", rundown_routine,
-                     runtime::kMissedCodeAdvice);
+                     dispatcher->AdviseOnMissingFunction(rundown_routine));
       }
     }
   }

@@ -18,7 +18,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "system/dispatch/missed_code.h"
 #include "system/threads/deferred_calls.h"
 #include "system/threads/guest_list.h"
 
@@ -316,10 +315,11 @@ void XThread::Execute() {
 
   const CreationParams& params = creation_params_;
   const u32 target = params.xapi_thread_startup ? params.xapi_thread_startup : params.start_address;
-  PPCFunc* function = kernel_state()->function_dispatcher()->GetFunction(target);
+  runtime::FunctionDispatcher* const dispatcher = kernel_state()->function_dispatcher();
+  PPCFunc* function = dispatcher->GetFunction(target);
   if (!function) {
     QEL_LOG_ERROR(log::sys, "XThread::Execute - No function registered at {:08X}. {}", target,
-                  runtime::kMissedCodeAdvice);
+                  dispatcher->AdviseOnMissingFunction(target));
     SetExitStatus(static_cast<int>(status::kEntryPointNotFound));
     return;
   }

@@ -9,8 +9,9 @@
 
 namespace qel::input {
 
-// Work that polling threads ask the UI thread to do. Requests coalesce, so at most one run is
-// queued. It runs only between Attach and Detach, which lets the owner go while one is queued.
+// Work that polling threads ask the UI thread to do. Requests coalesce, also with a run that has
+// begun: a game that polls without a pause would otherwise keep the UI thread from its events. It
+// runs only between Attach and Detach, which lets the owner go while one is queued.
 class UIThreadTask {
  public:
   explicit UIThreadTask(std::function<void()> work)
@@ -26,8 +27,8 @@ class UIThreadTask {
     ui::WindowedAppContext* context = state_->context;
     if (!context || state_->pending.exchange(true)) return;
     const bool accepted = context->CallInUIThreadDeferred([state = state_] {
-      state->pending = false;
       if (state->context) state->work();
+      state->pending = false;
     });
     if (!accepted) state_->pending = false;
   }

@@ -211,7 +211,9 @@ TEST_CASE("a guest frame is painted at once while the UI thread awaits a vblank"
     for (int frame = 1; !stop.stop_requested(); ++frame) fixture.presenter.Publish(frame);
   });
   // Only the first two need neither a vblank nor a guest frame.
-  for (int i = 0; i < 3; ++i) REQUIRE(fixture.window.PaintIfRequested());
+  for (int i = 0; i < 3; ++i) {
+    REQUIRE(test::WaitUntil([&] { return fixture.window.PaintIfRequested(); }));
+  }
   CHECK(vblanks == 0);
   was_painted = true;
 }

@@ -134,7 +134,9 @@ bool XexModule::Decrypt(std::span<u8> data) const {
 }
 
 bool XexModule::LoadContinue() {
-  if (!unplaced_image_.data) return is_patch() && Fail("it is a patch and not a program");
+  if (!unplaced_image_.data) {
+    return Fail(is_patch() ? "it is a patch and not a program" : "it is loaded already");
+  }
   if (const std::string fault = FindBadRecord(*this); !fault.empty()) {
     return Fail(fmt::format("the header is damaged: {}", fault));
   }

@@ -76,8 +76,8 @@ struct DPCImpersonationScope {
 };
 
 // The emulated kernel: one per process, created by the runtime's set-up and reached through
-// `kernel_state()`. The global critical region guards its registries; it is never held during file
-// I/O, or while guest code or another library runs.
+// `kernel_state()`. The global critical region guards its registries; it is never held while
+// a file is read or written, or while guest code or another library runs.
 class KernelState {
  public:
   struct RecompiledModuleInfo {

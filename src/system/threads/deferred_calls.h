@@ -21,17 +21,20 @@ struct X_KDPC {
 static_assert(sizeof(X_KDPC) == 28);
 
 // Each processor, and so each thread, has a queue of its own, whose calls it runs when its
-// interrupt level is low again. An interrupt's calls run on the interrupt's thread when the
-// interrupt has ended. These functions act on the calling thread's queue.
+// interrupt level is low again. Interrupts share one queue, whose calls run one after another when
+// an interrupt has ended: on the console one processor gets all of them, so a title's calls never
+// overlap.
 
 // False if the record is in a queue already.
 bool QueueDeferredCall(X_KDPC* dpc, u32 argument1, u32 argument2);
 // Takes the record out of whatever queue it is in. False if it is in none.
 bool RemoveDeferredCall(X_KDPC* dpc);
-// Runs what is queued, and what the calls queue meanwhile.
+// Runs what the calling thread has queued, and what the calls queue meanwhile.
 void RunDeferredCalls();
+// Runs what interrupts have queued, unless another thread is at it, which then runs all.
+void RunInterruptCalls();
 
-// What a thread leaves behind that ended at a raised level is run by the next that runs such calls.
+// After the thread has ended. What it left behind at a raised level runs after the next interrupt.
 void AbandonDeferredCalls(PPCContext* context);
 
 }  // namespace qel::system

@@ -60,6 +60,9 @@ struct FakeWindow : ui::Window {
     Send(down ? &FakeWindow::OnMouseDown : &FakeWindow::OnMouseUp,
          ui::MouseEvent(this, button, x, y));
   }
+  void MoveMouse(i32 x, i32 y) {
+    Send(&FakeWindow::OnMouseMove, ui::MouseEvent(this, ui::MouseEvent::Button::kNone, x, y));
+  }
   void Wheel(i32 x, i32 y, i32 scroll_y) {
     Send(&FakeWindow::OnMouseWheel,
          ui::MouseEvent(this, ui::MouseEvent::Button::kNone, x, y, 0, scroll_y));

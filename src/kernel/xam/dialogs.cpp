@@ -163,19 +163,38 @@ int KeyboardInputDialog::OnInput(ImGuiInputTextCallbackData* data) {
   return 0;
 }
 
-bool KeyboardInputDialog::DrawContents(bool) {
-  if (!description_.empty()) ui::DrawDialogText(description_);
-  // The field loses the keyboard to Escape, which also restores the text, to a click and to
-  // overlays.
-  if (field_needs_keyboard_ && !ImGui::IsAnyItemActive()) {
-    ImGui::SetKeyboardFocusHere(0);
-    field_needs_keyboard_ = false;
+bool KeyboardInputDialog::DrawField() {
+  ImGuiIO& io = ImGui::GetIO();
+  bool& is_clicked = io.MouseClicked[ImGuiMouseButton_Left];
+  bool& is_down = io.MouseDown[ImGuiMouseButton_Left];
+  if (is_clicked) {
+    pressed_beside_ = !ImGui::IsWindowHovered(ImGuiHoveredFlags_AnyWindow |
+                                              ImGuiHoveredFlags_AllowWhenBlockedByPopup |
+                                              ImGuiHoveredFlags_AllowWhenBlockedByActiveItem);
   }
+  // Hidden from the field, which would lose the keyboard to such a press, with the letters that are
+  // typed until it has it back. Then it would select its text up to the mouse.
+  const bool was_clicked = is_clicked, was_down = is_down;
+  if (pressed_beside_) is_clicked = is_down = false;
   const bool entered =
       ImGui::InputText("##body", edit_buffer_.data(), edit_buffer_.size(),
                        ImGuiInputTextFlags_EnterReturnsTrue | ImGuiInputTextFlags_CallbackEdit |
                            ImGuiInputTextFlags_CallbackAlways,
                        OnInput, this);
+  is_clicked = was_clicked;
+  is_down = was_down;
+  return entered;
+}
+
+bool KeyboardInputDialog::DrawContents(bool) {
+  if (!description_.empty()) ui::DrawDialogText(description_);
+  // The field loses the keyboard to Escape, which also restores the text, to a click into a window
+  // and to overlays.
+  if (field_needs_keyboard_ && !ImGui::IsAnyItemActive()) {
+    ImGui::SetKeyboardFocusHere(0);
+    field_needs_keyboard_ = false;
+  }
+  const bool entered = DrawField();
   if (ImGui::IsItemDeactivated()) {
     field_needs_keyboard_ = true;
     continues_text_ = !ImGui::IsKeyPressed(ImGuiKey_Escape);

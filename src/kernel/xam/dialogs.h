@@ -76,6 +76,8 @@ class KeyboardInputDialog : public XamDialog {
 
  private:
   bool DrawContents(bool is_first_frame) override;
+  // Returns whether Enter was pressed.
+  bool DrawField();
   static int OnInput(ImGuiInputTextCallbackData* data);
 
   const std::string description_;
@@ -83,6 +85,7 @@ class KeyboardInputDialog : public XamDialog {
   std::vector<char> edit_buffer_;
   bool field_needs_keyboard_ = true;
   bool continues_text_ = false;  // when it gets the keyboard
+  bool pressed_beside_ = false;  // where the left mouse button went down: outside all windows
   bool cancelled_ = true;
 };
 

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <catch2/generators/catch_generators.hpp>
 #include <cstdio>
 #include <optional>
 
@@ -416,6 +417,29 @@ TEST_CASE_METHOD(DialogFixture, "the keyboard dialog returns its text, or that i
   CHECK(request->extended_error == extended_error);
   CHECK(WideText(buffer) == expected);
   CHECK(buffer.host_address()[6] == u'-');
+}
+
+TEST_CASE_METHOD(DialogFixture, "a click beside the keyboard dialog takes nothing from the text") {
+  const auto buffer = NewWideText(u"---------");
+  const Overlapped request = NewOverlapped();
+  REQUIRE(Run("XamShowKeyboardUI", 0, 0, 0, 0, NewWideText(u"Name"), buffer, 10, request) == 997);
+  REQUIRE(Shows("Name"));
+  Type("Sir ");
+  const bool is_slow = GENERATE(false, true);
+  const auto pause = [&] {
+    if (is_slow) Settle();
+  };
+  window.Mouse(Button::kLeft, true, 2, 2);
+  for (const i32 x : {5, 3, 9}) {
+    pause();
+    window.MoveMouse(x, 3);
+  }
+  pause();
+  window.Mouse(Button::kLeft, false, 9, 3);
+  Type("Robin");
+  Press(ui::VirtualKey::kReturn);
+  CHECK(Await(request) == 0);
+  CHECK(WideText(buffer) == u"Sir Robin");
 }
 
 TEST_CASE_METHOD(DialogFixture, "the keyboard dialog accepts as much text as the buffer holds") {

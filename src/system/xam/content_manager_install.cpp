@@ -141,12 +141,12 @@ X_RESULT ContentManager::InstallContent(const fs::path& package_file) {
   std::error_code ignored;
   if (!fs::exists(package_file, ignored))
     return refuse("there is no such file", error::kFileNotFound);
-  if (IsFolder(package_file)) {
-    return refuse("it is a folder. Perhaps the package is installed already");
-  }
 
   filesystem::StfsContainerDevice device("", package_file);
   filesystem::Entry* const root = device.Initialize() ? device.ResolvePath("") : nullptr;
+  if (!root && IsFolder(package_file)) {
+    return refuse("the folder holds no package file. Perhaps the package is installed already");
+  }
   if (!root || device.is_damaged()) return refuse("the package is damaged");
 
   XCONTENT_AGGREGATE_DATA data = {};
@@ -176,7 +176,7 @@ X_RESULT ContentManager::InstallContent(const fs::path& package_file) {
 
   const auto replaced = ReplacedPackage::Lock(*folder);
   if (!replaced) return error::kAccessDenied;
-  const Outcome outcome = InstallFiles(*root, *folder, data, package_file);
+  const Outcome outcome = InstallFiles(*root, *folder, data, device.host_path());
   StagedPackage::DeleteDiscarded(type / kStagingName, {});
   if (outcome) return error::kSuccess;
   if (is_first) fs::remove(type, ignored);

@@ -64,17 +64,28 @@ TEST_CASE_METHOD(XamFixture, "a package file that is where its files go is kept"
     CHECK(log.Messages().back().ends_with("/maps.kept1"));
     CHECK(content.InstallContent(file) == 5);
     CHECK(log.Messages().back().ends_with(
-        "it is a folder. Perhaps the package is installed already"));
+        "the folder holds no package file. Perhaps the package is installed already"));
   }
   SECTION("in the folder") {
     const fs::path inside = downloads / GENERATE("maps/maps", "maps/maps/maps");
     fs::rename(file, downloads / "file");
     fs::create_directories(inside.parent_path());
     fs::rename(downloads / "file", inside);
-    CHECK(content.InstallContent(inside) == 5);
-    CHECK(ReadAll(inside) == package);
-    CHECK(log.Messages().back().ends_with("Move it to another folder first"));
+    // A folder is searched for the file.
+    for (const fs::path& given : {inside, downloads / "maps"}) {
+      CHECK(content.InstallContent(given) == 5);
+      CHECK(ReadAll(inside) == package);
+      CHECK(log.Messages().back().ends_with("Move it to another folder first"));
+    }
   }
+}
+
+TEST_CASE_METHOD(XamFixture, "a folder that holds a package file is installed under its own name") {
+  const TempDir source;
+  fs::create_directories(source.path() / "maps/2024");
+  WriteStfs(source.path() / "maps/2024/D0A1", {{{"data", "new"}}});
+  REQUIRE(content.InstallContent(source.path() / "maps") == 0);
+  CHECK(ReadAll(downloads / "maps/data") == "new");
 }
 
 TEST_CASE_METHOD(XamFixture, "packages are installed on another disk that their folder links to") {

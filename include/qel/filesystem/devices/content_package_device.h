@@ -30,6 +30,8 @@ class StfsContainerDevice final : public Device {
   bool is_read_only() const override;
   Entry* ResolvePath(std::string_view path) override;
 
+  // The package file, once it has been found.
+  const std::filesystem::path& host_path() const { return host_path_; }
   const StfsHeader& header() const { return header_; }
   // The size of the volume in bytes.
   u64 data_size() const;

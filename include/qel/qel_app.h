@@ -59,7 +59,8 @@ class QelApp : public ui::WindowedApp {
   // `xex_image` is the guest path of the game's executable.
   virtual void OnLoadXexImage(std::string& /*xex_image*/) {}
   virtual void OnPostLoadXexImage() {}
-  // Everything is ready, and the game is about to start.
+  // Everything is ready, and the game is about to start: only its stored pipelines are still to be
+  // created.
   virtual void OnPostSetup() {}
   // The game has ended, or is about to be ended. The runtime is still there.
   virtual void OnShutdown() {}
@@ -80,6 +81,7 @@ class QelApp : public ui::WindowedApp {
   void SetupOverlays();
   bool LoadGame();
   bool LaunchGame();
+  void CreateStoredPipelines();
   // Ends what runs of the game, and the watcher with it.
   void EndGame();
   // Lets go of everything in the runtime, and shuts it down.
@@ -92,7 +94,7 @@ class QelApp : public ui::WindowedApp {
   std::unique_ptr<Runtime> runtime_;
   std::unique_ptr<ui::Overlays> overlays_;
   system::object_ref<system::XThread> main_thread_;
-  // Quits the UI thread's loop when the game's main thread has ended.
+  // Starts the game's main thread, and quits the UI thread's loop when it has ended.
   std::unique_ptr<thread::Thread> main_thread_watcher_;
 };
 

@@ -169,24 +169,31 @@ bool QelApp::LoadGame() {
   OnLoadXexImage(xex_image);
   if (status::Failed(runtime_->LoadXexImage(xex_image))) return false;
   OnPostLoadXexImage();
-  if (system::IGraphicsSystem* graphics = runtime_->graphics_system()) {
-    const std::filesystem::path cache_root = runtime_->cache_root().empty()
-                                                 ? runtime_->user_data_root() / "cache"
-                                                 : runtime_->cache_root();
-    graphics->InitializeShaderStorage(cache_root, runtime_->kernel_state()->title_id(), true);
-  }
   return true;
 }
 
 bool QelApp::LaunchGame() {
-  main_thread_ = runtime_->LaunchModule();
+  main_thread_ = runtime_->PrepareModuleLaunch();
   if (!main_thread_) return false;
   main_thread_watcher_ = thread::Thread::Create({}, [this] {
+    // After an update of the driver this takes up to a minute, in which the window must answer. The
+    // game is ended like a running one: its main thread exists, but is suspended.
+    CreateStoredPipelines();
+    main_thread_->Resume();
     main_thread_->Wait();
     ui::WindowedAppContext& context = app_context();
     context.CallInUIThreadDeferred([&context] { context.QuitFromUIThread(); });
   });
   return main_thread_watcher_ != nullptr;
+}
+
+void QelApp::CreateStoredPipelines() {
+  system::IGraphicsSystem* const graphics = runtime_->graphics_system();
+  if (!graphics) return;
+  const std::filesystem::path cache_root = runtime_->cache_root().empty()
+                                               ? runtime_->user_data_root() / "cache"
+                                               : runtime_->cache_root();
+  graphics->InitializeShaderStorage(cache_root, runtime_->kernel_state()->title_id(), true);
 }
 
 void QelApp::EndGame() {

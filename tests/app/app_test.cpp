@@ -50,7 +50,10 @@ struct Game final : QelApp {
     Note("paths");
     paths.game_data_root = folder.path();
   }
-  void OnPreSetup(RuntimeConfig&) override { Note("pre-setup"); }
+  void OnPreSetup(RuntimeConfig& config) override {
+    Note("pre-setup");
+    config.graphics_system = std::move(gpu);
+  }
   void OnLoadXexImage(std::string& xex_image) override {
     Note("load");
     xex_image = "game:\\game.xex";
@@ -61,6 +64,7 @@ struct Game final : QelApp {
 
   const test::TempDir& folder;
   const std::string failing_step;
+  std::unique_ptr<system::IGraphicsSystem> gpu;
   Steps steps;
 };
 
@@ -155,6 +159,38 @@ TEST_CASE_METHOD(Fixture,
   if (end != kByPlayer) context.RunMainMessageLoop();
   game.Stop();
   CHECK(std::filesystem::exists(folder.path() / "0000000000000000/00000000/00000000/slot/data"));
+}
+
+TEST_CASE_METHOD(Fixture, "the window answers while a game's stored pipelines are created") {
+  static std::atomic<bool> are_created, has_begun;
+  are_created = has_begun = false;
+  struct SlowGpu final : system::IGraphicsSystem {
+    X_STATUS SetupPresentation(ui::WindowedAppContext*) override { return 0; }
+    X_STATUS SetupGuestGpu(runtime::FunctionDispatcher*, system::KernelState* state) override {
+      kernel = state;
+      return 0;
+    }
+    bool HasPresenter() const override { return false; }
+    void InitializeShaderStorage(const std::filesystem::path&, u32, bool) override {
+      (void)test::WaitUntil([&] { return are_created || kernel->is_shutting_down(); });
+    }
+    void Shutdown() override {}
+    system::KernelState* kernel;
+  };
+  const PPCFuncMapping functions[] = {{kEntry, [](PPCContext&, u8*) { has_begun = true; }}, {}};
+  const PPCImageInfo image = Describe(functions);
+  ui::ConsoleAppContext context;
+  Game game(context, image, folder);
+  game.gpu = std::make_unique<SlowGpu>();
+  REQUIRE(game.Start());
+  const bool is_ended = GENERATE(false, true);
+  context.CallInUIThreadDeferred([&] {
+    CHECK_FALSE(has_begun);
+    is_ended ? context.QuitFromUIThread() : void(are_created = true);
+  });
+  context.RunMainMessageLoop();
+  CHECK(game.Stop() == 0);
+  CHECK(has_begun != is_ended);
 }
 
 TEST_CASE_METHOD(Fixture, "a game records its frames in the file that the player names") {

@@ -146,7 +146,7 @@ bool D3D12CommandProcessor::CreateDrawCaches() {
   if (!CheckInitialized(texture_cache_ != nullptr, "the texture cache")) return false;
   pipeline_cache_ =
       std::make_unique<PipelineCache>(provider(), *register_file_, *render_target_cache_,
-                                      *root_signatures_, bindless_resources_used_);
+                                      *root_signatures_, bindless_resources_used_, *kernel_state_);
 
   if (bindless_resources_used_) {
     resource_bindings_ = std::make_unique<BindlessResourceBindings>(

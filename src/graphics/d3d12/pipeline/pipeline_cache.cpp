@@ -3,6 +3,7 @@
 #include <qel/logging.h>
 #include <qel/perf/counter.h>
 #include <qel/perf/zone.h>
+#include <qel/system/kernel_state.h>
 #include <xxhash.h>
 
 #include "graphics/d3d12/flags.h"
@@ -13,9 +14,11 @@ namespace qel::graphics::d3d12 {
 
 PipelineCache::PipelineCache(const ui::d3d12::D3D12Provider& provider, const RegisterFile& regs,
                              const D3D12RenderTargetCache& render_target_cache,
-                             RootSignatures& root_signatures, bool bindless_resources_used)
+                             RootSignatures& root_signatures, bool bindless_resources_used,
+                             const system::KernelState& kernel_state)
     : regs_(regs),
       root_signatures_(root_signatures),
+      kernel_state_(kernel_state),
       pixel_shader_interlock_(render_target_cache.GetPath() == RenderTargetPath::kRov),
       binding_layouts_(bindless_resources_used),
       translator_settings_{provider, render_target_cache.options(), bindless_resources_used,
@@ -87,6 +90,7 @@ Pipeline* PipelineCache::CreatePipeline(const PipelineDescription& description,
   QEL_PROFILE_PLOT("gpu/pipeline_cache/pipelines", pipelines_.size());
 
   const auto create_state = [this, &pipeline] {
+    if (kernel_state_.is_shutting_down()) return;
     pipeline.state = state_factory_.CreateD3D12Pipeline(pipeline.runtime).Detach();
   };
   if (asynchronous && creation_queue_.has_threads()) {

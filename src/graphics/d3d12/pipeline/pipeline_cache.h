@@ -19,6 +19,10 @@
 #include "graphics/d3d12/root_signatures.h"
 #include "graphics/d3d12/shader.h"
 
+namespace qel::system {
+class KernelState;
+}
+
 namespace qel::graphics::d3d12 {
 
 struct Pipeline {
@@ -27,7 +31,8 @@ struct Pipeline {
   }
 
   PipelineRuntimeDescription runtime;
-  // A creation thread may set it after draws were recorded. Null for good if the creation fails.
+  // A creation thread may set it after draws were recorded. Null for good if the creation fails, or
+  // if the game was being ended by then.
   std::atomic<ID3D12PipelineState*> state{nullptr};
 };
 
@@ -40,11 +45,11 @@ class PipelineCache {
  public:
   PipelineCache(const ui::d3d12::D3D12Provider& provider, const RegisterFile& regs,
                 const D3D12RenderTargetCache& render_target_cache, RootSignatures& root_signatures,
-                bool bindless_resources_used);
+                bool bindless_resources_used, const system::KernelState& kernel_state);
   ~PipelineCache();
 
   // Replaces the previous storage. Unless `blocking`, the last stored pipelines may still be in
-  // creation when this returns.
+  // creation when this returns. Returns soon if the game is being ended meanwhile.
   void InitializeShaderStorage(const std::filesystem::path& cache_root, u32 title_id,
                                bool blocking);
 
@@ -85,6 +90,7 @@ class PipelineCache {
 
   const RegisterFile& regs_;
   RootSignatures& root_signatures_;
+  const system::KernelState& kernel_state_;
   const bool pixel_shader_interlock_;
   string::StringBuffer disassembly_;
 

@@ -1,4 +1,5 @@
 #include <qel/logging.h>
+#include <qel/system/kernel_state.h>
 
 #include <algorithm>
 #include <chrono>
@@ -71,7 +72,7 @@ void PipelineCache::LoadStoredShaders(const PipelineStorage::Contents& contents)
   std::atomic<std::size_t> next_job{0};
   const auto run_jobs = [&](PipelineTranslator& translator) {
     string::StringBuffer disassembly;
-    for (std::size_t i; (i = next_job++) < jobs.size();) {
+    for (std::size_t i; !kernel_state_.is_shutting_down() && (i = next_job++) < jobs.size();) {
       TranslateStoredShader(*jobs[i].shader, *jobs[i].modifications, translator, disassembly);
     }
   };
@@ -84,6 +85,7 @@ void PipelineCache::LoadStoredShaders(const PipelineStorage::Contents& contents)
   }
   run_jobs(translator_);
   helpers.clear();
+  if (kernel_state_.is_shutting_down()) return;
   QEL_LOG_INFO(log::gpu, "Translated {} shaders from the storage in {} milliseconds", jobs.size(),
                MillisecondsSince(start));
 }
@@ -106,6 +108,7 @@ void PipelineCache::CreateStoredPipelines(std::span<const PipelineDescription> d
   } else {
     creation_queue_.RunQueued();
   }
+  if (kernel_state_.is_shutting_down()) return;
   QEL_LOG_INFO(log::gpu,
                "Created {} graphics pipelines (not including reading the descriptions) from the "
                "storage in {} milliseconds",

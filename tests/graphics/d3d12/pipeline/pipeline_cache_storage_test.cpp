@@ -1,4 +1,5 @@
 #include <qel/path.h>
+#include <qel/system/kernel_state.h>
 
 #include <filesystem>
 
@@ -25,8 +26,8 @@ TEST_CASE(
     reference = replay.Capture();
     CHECK(CountMessages(replay, "from the storage") == 0);
   }
-  CHECK(std::filesystem::file_size(folder.path() / "shaders/shareable/1234ABCD.rtv.d3d12.xpso") ==
-        12 + 2 * 72);
+  const auto pipelines = folder.path() / "shaders/shareable/1234ABCD.rtv.d3d12.xpso";
+  CHECK(std::filesystem::file_size(pipelines) == 12 + 2 * 72);
 
   u32 other_title = 0;
   for (const char* threads : {"-1", "0"}) {
@@ -53,6 +54,12 @@ TEST_CASE(
     CHECK(std::filesystem::remove_all(dumps) > 0);
     CHECK(replay.Errors().empty());
   }
+
+  Replay ended({.variables = {{"dump_shaders", path_to_utf8(dumps)}}});
+  ended.runtime().kernel_state()->EndGuestThreads();
+  ended.graphics_system().InitializeShaderStorage(folder.path(), 0x1234ABCD, true);
+  CHECK(!std::filesystem::exists(dumps));
+  CHECK(std::filesystem::file_size(pipelines) == 12 + 2 * 72);
 }
 
 }  // namespace

@@ -159,8 +159,10 @@ struct Workspace : TempDir {
       fs::last_write_time(file, tomorrow);
     }
     CHECK_FALSE(is_kept_after("", true));
-    CHECK(is_kept_after("", true));
     CHECK((fs::last_write_time(repo / "sdk/x.cmake") < tomorrow));
+    // As if someone had saved it during the search for such files.
+    fs::last_write_time(repo / "sdk/x.cmake", now + std::chrono::seconds(30));
+    CHECK(is_kept_after("", true));
     CHECK((fs::last_write_time(save) == tomorrow));
   }
 

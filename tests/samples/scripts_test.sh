@@ -36,6 +36,9 @@ cd "$folder/checkout"
 echo "another run" >build/unfinished
 [[ $(scripts/build) == *--fresh* ]]
 mkdir -p build/play/game/saves
+# As if someone had saved it during the search for files from the future.
+touch -d '30 seconds' scripts/env
+[[ $(scripts/build 2>&1) == "--build build" ]]
 touch -d tomorrow scripts/env build/play/game/saves/newest
 [[ $(scripts/build) == *--fresh* ]]
 [[ $(scripts/build 2>&1) == "--build build" ]]

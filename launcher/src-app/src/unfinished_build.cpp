@@ -27,12 +27,13 @@ bool set_date(const fs::path& path, fs::file_time_type date) {
 // would cause a new build every time.
 std::vector<fs::path> list_future_files(const fs::path& build_folder, const fs::path& repo_root,
                                         const fs::path& pack) {
-  const auto now = fs::file_time_type::clock::now();
+  // What a running game or a porter saves meanwhile is not from the future.
+  const auto latest = fs::file_time_type::clock::now() + std::chrono::minutes(1);
   std::vector<fs::path> files;
   const auto examine = [&](const fs::directory_entry& entry) {
     std::error_code error;
     const auto date = entry.last_write_time(error);
-    if (error || date <= now || entry.is_symlink(error)) return;
+    if (error || date <= latest || entry.is_symlink(error)) return;
     if (set_date(entry.path(), date)) files.push_back(entry.path());
   };
   const fs::path assets = assets_folder(repo_root);

@@ -435,11 +435,12 @@ bool HostPathEntry::DeleteEntryInternal(Entry* child) {
 
 X_STATUS HostPathEntry::RenameEntryInternal(Entry* new_parent, std::string_view new_name) {
   auto* new_folder = static_cast<HostPathEntry*>(new_parent);
-  if (is_read_only() || new_folder->Hides(new_name)) return status::kAccessDenied;
+  const std::filesystem::path from = host_path();
+  // A title can have a file open whose folder was deleted. That is no failure of the disk.
+  if (is_read_only() || new_folder->Hides(new_name) || from.empty()) return status::kAccessDenied;
   const OwnChange old_change(host_parent());
   const OwnChange new_change(new_folder);
   ++moves_;
-  const std::filesystem::path from = host_path();
   // A replaced file's name is reused: with another spelling the host would keep both files.
   const auto* const replaced =
       static_cast<const HostPathEntry*>(new_folder->FindKnownChild(new_name));

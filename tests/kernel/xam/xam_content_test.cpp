@@ -231,6 +231,10 @@ TEST_CASE_METHOD(ContentFixture, "a game's mistake does not make its new save co
   REQUIRE(Run("CreateDirectoryA", NewText("save:\\folder"), 0) == 1);
   REQUIRE(Run("CloseHandle", CreateFile("save:\\closed")) == 1);
   CHECK(files.ResolvePath("save:\\folder")->Rename("save:\\closed", true) == 0xC0000035);
+  REQUIRE(Run("CloseHandle", CreateFile("save:\\folder\\file")) == 1);
+  filesystem::Entry* const orphan = files.ResolvePath("save:\\folder\\file");
+  REQUIRE(files.DeletePath("save:\\folder"));
+  CHECK(orphan->Rename("save:\\moved") != 0);
   std::string deep = "save:";
   for (int i = 0; i < 50; ++i) {
     deep += '\\' + std::string(100, 'x');

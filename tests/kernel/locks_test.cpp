@@ -190,13 +190,16 @@ TEST_CASE_METHOD(Fixture, "what a thread deferred that ended at a raised level i
     Call("KeRaiseIrqlToDpcLevel");
     CHECK(Call("KeInsertQueueDpc", dpc, 0, 0) == 1);
   });
-  REQUIRE(dispatcher.SetFunction(kCode + 4, [](PPCContext&, u8*) {}));
-  OnThread(
-      [&] { dispatcher.ExecuteInterrupt(runtime::ThreadState::Get(), kCode + 4, nullptr, 0); });
-  CHECK(calls == std::vector<u32>{1});
+  OnThread([&] {
+    const auto other = NewArray<be_u32>(7);
+    Call("KeInitializeDpc", other, kCode, 2);
+    Call("KeInsertQueueDpc", other, 0, 0);
+  });
+  CHECK(calls == std::vector<u32>{2, 1});
 }
 
 TEST_CASE_METHOD(Fixture, "what the interrupts of two devices defer never overlaps") {
+  constexpr int kInterrupts = 20'000;
   static std::atomic<int> running, overlaps, calls;
   running = overlaps = calls = 0;
   REQUIRE(dispatcher.SetFunction(kCode, ppc::FindPPCFuncByName("__imp__KeInsertQueueDpc")));
@@ -206,17 +209,16 @@ TEST_CASE_METHOD(Fixture, "what the interrupts of two devices defer never overla
     ++calls;
     --running;
   }));
-  std::atomic<int> queued = 0;
   OnThreads(2, [&] {
     const auto dpc = NewArray<be_u32>(7);
     Call("KeInitializeDpc", dpc, kCode + 4, 0);
     const u64 argument = dpc.guest_address();
-    for (int i = 0; i < 20'000; ++i) {
-      queued += int(dispatcher.ExecuteInterrupt(runtime::ThreadState::Get(), kCode, &argument, 1));
+    for (int i = 0; i < kInterrupts; ++i) {
+      dispatcher.ExecuteInterrupt(runtime::ThreadState::Get(), kCode, &argument, 1);
     }
   });
   CHECK(overlaps == 0);
-  CHECK(calls == queued);
+  CHECK(calls == 2 * kInterrupts);
 }
 
 // A graphics driver's callback: it holds a spin lock while it defers a call that takes the lock

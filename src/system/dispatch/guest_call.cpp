@@ -136,7 +136,7 @@ u64 FunctionDispatcher::ExecuteInterrupt(ThreadState* state, u32 guest_address, 
     function(ctx, memory_->virtual_membase());
   }
   interrupt.reset();
-  system::RunInterruptCalls();
+  if (pcr->deferred_calls.flink) system::RunInterruptCalls();
   pcr->tls_static_address = tls_address;
   return ctx.r3.u64;
 }

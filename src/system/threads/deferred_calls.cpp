@@ -8,7 +8,6 @@
 #include <qel/system/xmemory.h>
 
 #include <array>
-#include <atomic>
 #include <cstddef>
 #include <optional>
 
@@ -23,10 +22,8 @@ using runtime::current_ppc_context;
 // Guards all queues.
 constinit X_KSPINLOCK queue_lock{};
 
-// Whether the interrupts' queue may hold calls that nobody has begun to run.
-constinit std::atomic<bool> interrupts_have_calls = false;
-// The control region of the thread that runs them, or 0.
-constinit std::atomic<u32> interrupt_calls_runner = 0;
+// Held while calls run that interrupts have queued.
+constinit X_KSPINLOCK interrupt_calls_lock{};
 
 u32 QueueEntry(u32 dpc) { return dpc + u32{offsetof(X_KDPC, queue)}; }
 
@@ -60,20 +57,20 @@ struct DeferredCall {
   std::array<u64, 4> arguments;
 };
 
-std::optional<DeferredCall> TakeFirstCall(bool of_interrupts) {
+std::optional<DeferredCall> TakeFirstCall() {
   const SpinLockGuard lock(&queue_lock);
   u32 entry = Queue(*current_ppc_context()).Shift();
-  if (!entry && of_interrupts) entry = kernel_state()->dpc_list()->Shift();
+  if (!entry) entry = kernel_state()->dpc_list()->Shift();
   if (!entry) return std::nullopt;
   const u32 address = entry - QueueEntry(0);
   const auto& dpc = *kernel_state()->memory()->TranslateVirtual<const X_KDPC*>(address);
   return DeferredCall{dpc.routine, {address, dpc.context, dpc.arguments[0], dpc.arguments[1]}};
 }
 
-void Run(bool of_interrupts) {
+void RunAll() {
   KernelState* const kernel = kernel_state();
   const DPCImpersonationScope scope = kernel->BeginDPCImpersonation();
-  while (const std::optional<DeferredCall> call = TakeFirstCall(of_interrupts)) {
+  while (const std::optional<DeferredCall> call = TakeFirstCall()) {
     kernel->function_dispatcher()->ExecuteTrap(runtime::ThreadState::Get(), call->routine,
                                                call->arguments.data(), call->arguments.size());
   }
@@ -87,13 +84,8 @@ bool QueueDeferredCall(X_KDPC* dpc, u32 argument1, u32 argument2) {
   if (dpc->queue.flink) return false;
   dpc->arguments[0] = argument1;
   dpc->arguments[1] = argument2;
-  const u32 entry = QueueEntry(kernel_state()->memory()->HostToGuestVirtual(dpc));
-  if (InterruptScope::IsActive()) {
-    kernel_state()->dpc_list()->Insert(entry);
-    interrupts_have_calls = true;
-  } else {
-    Queue(*current_ppc_context()).Insert(entry);
-  }
+  Queue(*current_ppc_context())
+      .Insert(QueueEntry(kernel_state()->memory()->HostToGuestVirtual(dpc)));
   return true;
 }
 
@@ -106,27 +98,25 @@ bool RemoveDeferredCall(X_KDPC* dpc) {
 }
 
 void RunDeferredCalls() {
-  if (!Queue(*current_ppc_context()).IsEmpty() && !InterruptScope::IsActive()) Run(false);
+  if (!Queue(*current_ppc_context()).IsEmpty() && !InterruptScope::IsActive()) RunAll();
 }
 
 void RunInterruptCalls() {
-  u32 nobody = 0;
-  while (interrupts_have_calls &&
-         interrupt_calls_runner.compare_exchange_strong(nobody, current_ppc_context()->r13.u32)) {
-    interrupts_have_calls = false;
-    Run(true);
-    interrupt_calls_runner = 0;
-  }
+  PPCContext* const context = current_ppc_context();
+  if (Queue(*context).IsEmpty()) return;
+  AcquireSpinLockForGuest(context, &interrupt_calls_lock, false);
+  RunAll();
+  plKeKfReleaseSpinLock(context, &interrupt_calls_lock, 0, false);
 }
 
 void AbandonDeferredCalls(PPCContext* context) {
-  u32 processor = context->r13.u32;
-  interrupt_calls_runner.compare_exchange_strong(processor, 0);
+  if (interrupt_calls_lock.owner == context->r13.u32) {
+    plKeKfReleaseSpinLock(context, &interrupt_calls_lock, 0, false);
+  }
   Queue queue(*context);
   if (queue.IsEmpty()) return;
   const SpinLockGuard lock(&queue_lock, context);
   while (const u32 entry = queue.Shift()) kernel_state()->dpc_list()->Insert(entry);
-  interrupts_have_calls = true;
 }
 
 }  // namespace qel::system

@@ -21,20 +21,20 @@ struct X_KDPC {
 static_assert(sizeof(X_KDPC) == 28);
 
 // Each processor, and so each thread, has a queue of its own, whose calls it runs when its
-// interrupt level is low again. Interrupts share one queue, whose calls run one after another when
-// an interrupt has ended: on the console one processor gets all of them, so a title's calls never
-// overlap.
+// interrupt level is low again. These functions act on the calling thread's queue.
 
 // False if the record is in a queue already.
 bool QueueDeferredCall(X_KDPC* dpc, u32 argument1, u32 argument2);
 // Takes the record out of whatever queue it is in. False if it is in none.
 bool RemoveDeferredCall(X_KDPC* dpc);
-// Runs what the calling thread has queued, and what the calls queue meanwhile.
+// Runs what is queued, and what the calls queue meanwhile. Does nothing in an interrupt.
 void RunDeferredCalls();
-// Runs what interrupts have queued, unless another thread is at it, which then runs all.
+// The same after an interrupt. On the console one processor gets all interrupts, so what they have
+// queued never runs on two threads at once.
 void RunInterruptCalls();
 
-// After the thread has ended. What it left behind at a raised level runs after the next interrupt.
+// After the thread has ended. What it left behind at a raised level is run by the next that runs
+// such calls.
 void AbandonDeferredCalls(PPCContext* context);
 
 }  // namespace qel::system

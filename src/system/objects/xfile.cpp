@@ -186,7 +186,9 @@ const filesystem::Entry* XFile::NextMatch(std::string* name_out) {
 const filesystem::Entry* XFile::NextMatchLocked(std::string* name_out) {
   // Reads from the disk what it knows of the next entry, while no other thread has to wait for it.
   u64 next = search_cursor_;
-  entry()->IterateChildren(search_pattern_, &next);
+  const bool is_found = entry()->IterateChildren(search_pattern_, &next) != nullptr;
+  // What does not match is not compared again: a folder can have thousands of entries.
+  search_cursor_ = is_found ? next - 1 : next;
   const auto region = thread::global_critical_region::Acquire();
   const filesystem::Entry* const match = entry()->IterateChildren(search_pattern_, &search_cursor_);
   if (search_cursor_ > search_end_) return nullptr;

@@ -182,7 +182,9 @@ void StagedPackage::DeleteDiscarded(const fs::path& staging, const std::stop_tok
       if (stop.stop_requested()) return;
       if (!entry->is_directory(ignored)) fs::remove(entry->path(), ignored);
     }
-    fs::remove_all(folder, ignored);
+    fs::remove_all(folder, error);
+    // Another copy of the game may be deleting it, too.
+    if (error && error != std::errc::no_such_file_or_directory) LogFailure("delete", folder, error);
   }
   fs::remove(staging, ignored);
 }

@@ -162,6 +162,8 @@ struct Workspace : TempDir {
     CHECK((fs::last_write_time(repo / "sdk/x.cmake") < tomorrow));
     // As if someone had saved it during the search for such files.
     fs::last_write_time(repo / "sdk/x.cmake", now + std::chrono::seconds(30));
+    // Every start of the game writes one.
+    fs::last_write_time(Write("repo/port/logs/game.log", ""), tomorrow);
     CHECK(is_kept_after("", true));
     CHECK((fs::last_write_time(save) == tomorrow));
   }

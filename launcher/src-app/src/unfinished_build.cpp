@@ -36,14 +36,17 @@ std::vector<fs::path> list_future_files(const fs::path& build_folder, const fs::
     if (error || date <= latest || entry.is_symlink(error)) return;
     if (set_date(entry.path(), date)) files.push_back(entry.path());
   };
-  const fs::path assets = assets_folder(repo_root);
+  const fs::path assets = assets_folder(repo_root), logs = port_folder(repo_root) / "logs";
   std::error_code error;
   for (const fs::path& folder : {repo_root / "port", repo_root / "sdk", build_folder, pack}) {
     constexpr auto kOptions = fs::directory_options::skip_permission_denied;
     for (fs::recursive_directory_iterator it(folder, kOptions, error), end; !error && it != end;
          it.increment(error)) {
-      if (it->path() == assets) it.disable_recursion_pending();
-      examine(*it);
+      if (it->path() == assets || it->path() == logs) {
+        it.disable_recursion_pending();
+      } else {
+        examine(*it);
+      }
     }
   }
   // The game's image and its update. Beside them are the saves, whose dates tell a game which is

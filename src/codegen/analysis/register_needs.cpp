@@ -41,12 +41,12 @@ RegisterSet Set(std::initializer_list<Range> ranges) {
 }
 
 // Those that a function returns as they were. r13 never changes.
-const RegisterSet kPreserved = Set({{kStack, kStack},
-                                    {kGeneral + 14, kGeneral + 31},
-                                    {kFloat + 14, kFloat + 31},
-                                    {kVector + 14, kVector + 31},
-                                    {kVector + 64, kVector + 127},
-                                    {kCondition + 2, kCondition + 4}});
+const RegisterSet kPreservedConditions = Set({{kCondition + 2, kCondition + 4}});
+const RegisterSet kPreserved = kPreservedConditions | Set({{kStack, kStack},
+                                                           {kGeneral + 14, kGeneral + 31},
+                                                           {kFloat + 14, kFloat + 31},
+                                                           {kVector + 14, kVector + 31},
+                                                           {kVector + 64, kVector + 127}});
 // The others that pass no arguments.
 const RegisterSet kScratch = Set({{kGeneral, kGeneral},
                                   {kGeneral + 2, kGeneral + 2},
@@ -124,17 +124,21 @@ Effects FindEffects(const Instruction& insn) {
     if (is_result || is_updated) effects.writes.set(*number);
     if (!is_result || keeps_bits) effects.reads.set(*number);
   }
-  // Nothing is read to make a zero.
-  if (IsAmong(id, {kXor, kVxor, kVxor128, kCrxor}) && insn.operands[1] == insn.operands[2]) {
+  // Nothing is read to make a zero, or a mask from the carry.
+  if (IsAmong(id, {kXor, kVxor, kVxor128, kCrxor, kSubfe}) &&
+      insn.operands[1] == insn.operands[2]) {
     effects.reads.reset();
   }
   if (name.ends_with('.')) {
     effects.writes.set(kCondition + (begins("v") ? 6 : 0));
   }
 
-  if (IsAmong(id, {kMfcr, kMfocrf})) effects.reads |= Set({{kCondition, kCondition + 7}});
+  for (u32 field = 0; field < 8; ++field) {
+    const bool is_selected = id == kMfocrf && (insn.operands[1] << field & 0x80) != 0;
+    if (id == kMfcr || is_selected) effects.reads.set(kCondition + field);
+  }
   if (IsAmong(id, {kMtcr, kMtcrf, kMtocrf})) {
-    effects.writes |= Set({{kCondition + 2, kCondition + 4}});  // Only to restore these.
+    effects.writes |= kPreservedConditions;  // Only to restore these.
   }
   if (begins("bd") || IsAmong(id, {kMfctr, kBctr, kBctrl, kBnectr, kBcctr, kBcctrl})) {
     effects.reads.set(kCount);
@@ -173,8 +177,8 @@ class NeedsSearch {
       pending_.erase(pending_.begin());
       Follow(address, states_.at(address));
     }
-    // What is stored in the frame and then left alone is an argument on the stack.
-    Need(in_frame_ & ~changed_);
+    // What is stored and then left alone is not saved, but passed to another function.
+    Need(stored_ & ~changed_);
     return std::move(needs_);
   }
 
@@ -246,6 +250,10 @@ class NeedsSearch {
       return true;
     }
     Effects effects = FindEffects(text);
+    if (SavesConditions(insn, text)) {
+      effects.reads.reset();
+      state.saved |= kPreservedConditions;
+    }
     LeaveOutSaving(text, state, effects);
     Apply(effects, insn, state);
     if (!insn.isBranch()) return true;
@@ -302,6 +310,13 @@ class NeedsSearch {
     }
   }
 
+  // A function that needs more condition fields than the volatile ones begins by storing them all.
+  bool SavesConditions(const DecodedInstruction& insn, const Instruction& text) const {
+    const DecodedInstruction* next = context_.instruction_table->findInstruction(insn.address + 4);
+    return text.opcode->id == kMfcr && next && next->id == kStw && Rt(*next) == Rt(insn) &&
+           Ra(*next) == 1;
+  }
+
   // Saving a preserved register on the stack is no use of it, and restoring it no change. Only what
   // is below the stack pointer or in a frame of its own belongs to the function.
   void LeaveOutSaving(const Instruction& insn, State& state, Effects& effects) {
@@ -326,13 +341,16 @@ class NeedsSearch {
       if (!is_own || !is_free || !kPreserved[*number] || state.saved[*number]) return;
       places_[place] = *number;
       state.saved.set(*number);
-      if (place >= 0 && !has_index) in_frame_.set(*number);
+      stored_.set(*number);
       effects.reads.reset(*number);
     } else if (saved != places_.end() && saved->second == *number && state.saved[*number]) {
       state.inherited.set(*number);
+      changed_.set(*number);
       effects.writes.reset(*number);
     } else if (saved != places_.end()) {
       Need(RegisterSet().set(saved->second));
+    } else if (place < 0) {
+      Need(RegisterSet().set(*number) & kPreserved);  // Another function has saved it there.
     }
   }
 
@@ -342,8 +360,8 @@ class NeedsSearch {
   std::map<u32, State> states_;  // By the addresses of labels.
   std::set<u32> pending_;
   std::map<i32, u32> places_;  // The saved registers by their offsets from the stack pointer.
-  RegisterSet in_frame_;       // Those that are saved above it.
-  RegisterSet changed_;
+  RegisterSet stored_;         // These registers.
+  RegisterSet changed_;        // Or restored.
 };
 
 }  // namespace

@@ -694,6 +694,18 @@ TEST_CASE("What a listed function does with registers shows whether it is a move
       {"a frame of its own, and the register as an argument in it",
        {kMflr, kMakeFrame, kPass31, kEndFrame, kBlr},
        true},
+      // stfd f31,-32(r1); lwz r3,-28(r1); lfd f31,-16(r1)
+      {"half of the function's number", {0xDBE1FFE0, 0x8061FFE4, 0xCBE1FFF0, kBlr}, true},
+      // stvx v31,r1,r11
+      {"the function's vector is passed on", {kSet11, 0x7FE159CE, kBlr}, true},
+      // subfic r10,r3,0; subfe r11,r11,r11
+      {"a mask from the carry", {0x21430000, 0x7D6B5910, kUse11, kBlr}, false},
+      // mfocrf r3,2
+      {"a result in one condition field", {kTest, 0x7C702026, kBlr}, false},
+      // mfcr r12; stw r12,-12(r1); cmpwi cr2,r3,0; lwz r12,-12(r1); mtcrf 32,r12
+      {"condition fields are saved",
+       {0x7D800026, 0x9181FFF4, 0x2D030000, 0x8181FFF4, 0x7D820120, kBlr},
+       false},
       {"it jumps to a piece", {kLi, Jump(1)}, true, {kUse31, kBlr}},
       {"it jumps to a piece of its own", {kSet11, Jump(1)}, false, {kUse11, kBlr}},
       {"two functions end with calls of each other", {kLi, Jump(1)}, false, {kLi, Jump(-3)}},

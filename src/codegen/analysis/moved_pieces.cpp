@@ -51,12 +51,25 @@ class PieceSearch {
   void AddTarget(const FunctionNode& user, u32 target) {
     FunctionNode* code = graph_.getFunction(target);
     if (!code || code == &user || code->share_registers || !CanBePiece(*code)) return;
-    if (code->authority != FunctionAuthority::gap_fill) {
+    if (code->authority == FunctionAuthority::gap_fill) {
+      // Nothing but jumps has shown it to be code.
+      code->share_registers = !user.contains(target);
+    } else if (JumpsBack(*code, user)) {
+      code->share_registers = true;
+    } else {
       undecided_.push_back(target);
       Read(*code);
-    } else if (!user.contains(target)) {
-      code->share_registers = true;  // Nothing but jumps has shown it to be code.
     }
+  }
+
+  // Whether the code goes on in the middle of what jumps to it. If it had registers of its own,
+  // each pass of a loop through both would take room on the host's stack.
+  static bool JumpsBack(const FunctionNode& code, const FunctionNode& user) {
+    const auto is_inside = [&](const auto& branch) {
+      return branch.target != user.address && user.contains(branch.target);
+    };
+    return std::ranges::any_of(code.tail_calls, is_inside) ||
+           std::ranges::any_of(code.pending_branches, is_inside);
   }
 
   // Whether nothing has shown that the code is a function. The exception directory and the

@@ -706,6 +706,7 @@ TEST_CASE("What a listed function does with registers shows whether it is a move
       {"condition fields are saved",
        {0x7D800026, 0x9181FFF4, 0x2D030000, 0x8181FFF4, 0x7D820120, kBlr},
        false},
+      {"it goes on in the function", {kLi, Jump(-2)}, true},
       {"it jumps to a piece", {kLi, Jump(1)}, true, {kUse31, kBlr}},
       {"it jumps to a piece of its own", {kSet11, Jump(1)}, false, {kUse11, kBlr}},
       {"two functions end with calls of each other", {kLi, Jump(1)}, false, {kLi, Jump(-3)}},

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "codegen/analysis/codegen_context.h"
@@ -15,6 +16,7 @@ class PieceSearch {
   explicit PieceSearch(CodegenContext& context) : context_(context), graph_(context.graph) {}
 
   void Run() {
+    for (const FunctionNode& node : graph_.functions()) AddCalled(node);
     for (const FunctionNode& node : graph_.functions()) AddTargets(node);
     PassNeedsOn();
     for (u32 address : undecided_) {
@@ -28,6 +30,13 @@ class PieceSearch {
     u32 source;  // The function that it is in.
     RegisterSet passed;
   };
+
+  void AddCalled(const FunctionNode& node) {
+    for (const ResolvedBranch& call : node.calls) called_.insert(call.target);
+    for (const UnresolvedBranch& branch : node.pending_branches) {
+      if (branch.is_call) called_.insert(branch.target);
+    }
+  }
 
   // The code that a function jumps to or runs on into.
   void AddTargets(const FunctionNode& node) {
@@ -63,8 +72,10 @@ class PieceSearch {
   }
 
   // Whether the code goes on in the middle of what jumps to it. If it had registers of its own,
-  // each pass of a loop through both would take room on the host's stack.
-  static bool JumpsBack(const FunctionNode& code, const FunctionNode& user) {
+  // each pass of a loop through both would take room on the host's stack. What has a frame may be
+  // a function that its own piece calls last.
+  bool JumpsBack(const FunctionNode& code, const FunctionNode& user) const {
+    if (BeginsFrame(code)) return false;
     const auto is_inside = [&](const auto& branch) {
       return branch.target != user.address && user.contains(branch.target);
     };
@@ -72,17 +83,19 @@ class PieceSearch {
            std::ranges::any_of(code.pending_branches, is_inside);
   }
 
+  bool BeginsFrame(const FunctionNode& code) const {
+    const DecodedInstruction* first = context_.instruction_table->findInstruction(code.address);
+    return first && first->id == InstructionId::kMflr;
+  }
+
   // Whether nothing has shown that the code is a function. The exception directory and the
-  // configuration may list pieces of functions, too.
+  // configuration may list pieces of functions, too. Only pieces for exceptions are called.
   bool CanBePiece(const FunctionNode& code) const {
-    switch (code.authority) {
-      case FunctionAuthority::gap_fill:
-      case FunctionAuthority::pdata:
-      case FunctionAuthority::config:
-        return true;
-      default:
-        return code.share_registers || context_.config.indirect_calls.contains(code.address);
-    }
+    if (code.share_registers || code.authority == FunctionAuthority::gap_fill) return true;
+    if (called_.contains(code.address) && BeginsFrame(code)) return false;
+    return code.authority == FunctionAuthority::pdata ||
+           code.authority == FunctionAuthority::config ||
+           context_.config.indirect_calls.contains(code.address);
   }
 
   // Finds what the code needs, and all that it jumps to. Each function is read once, however many
@@ -126,6 +139,7 @@ class PieceSearch {
 
   const CodegenContext& context_;
   FunctionGraph& graph_;
+  std::unordered_set<u32> called_;
   std::vector<u32> undecided_;  // Pieces if they need registers.
   std::unordered_map<u32, RegisterSet> needs_;
   std::unordered_map<u32, std::vector<Jump>> jumps_;  // By target.

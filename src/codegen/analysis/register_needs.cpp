@@ -41,12 +41,12 @@ RegisterSet Set(std::initializer_list<Range> ranges) {
 }
 
 // Those that a function returns as they were. r13 never changes.
-const RegisterSet kPreservedConditions = Set({{kCondition + 2, kCondition + 4}});
-const RegisterSet kPreserved = kPreservedConditions | Set({{kStack, kStack},
-                                                           {kGeneral + 14, kGeneral + 31},
-                                                           {kFloat + 14, kFloat + 31},
-                                                           {kVector + 14, kVector + 31},
-                                                           {kVector + 64, kVector + 127}});
+const RegisterSet kPreserved = Set({{kStack, kStack},
+                                    {kGeneral + 14, kGeneral + 31},
+                                    {kFloat + 14, kFloat + 31},
+                                    {kVector + 14, kVector + 31},
+                                    {kVector + 64, kVector + 127},
+                                    {kCondition + 2, kCondition + 4}});
 // The others that pass no arguments.
 const RegisterSet kScratch = Set({{kGeneral, kGeneral},
                                   {kGeneral + 2, kGeneral + 2},
@@ -138,7 +138,7 @@ Effects FindEffects(const Instruction& insn) {
     if (id == kMfcr || is_selected) effects.reads.set(kCondition + field);
   }
   if (IsAmong(id, {kMtcr, kMtcrf, kMtocrf})) {
-    effects.writes |= kPreservedConditions;  // Only to restore these.
+    effects.writes |= Set({{kCondition + 2, kCondition + 4}});  // Only to restore these.
   }
   if (begins("bd") || IsAmong(id, {kMfctr, kBctr, kBctrl, kBnectr, kBcctr, kBcctrl})) {
     effects.reads.set(kCount);
@@ -250,10 +250,6 @@ class NeedsSearch {
       return true;
     }
     Effects effects = FindEffects(text);
-    if (SavesConditions(insn, text)) {
-      effects.reads.reset();
-      state.saved |= kPreservedConditions;
-    }
     LeaveOutSaving(text, state, effects);
     Apply(effects, insn, state);
     if (!insn.isBranch()) return true;
@@ -308,13 +304,6 @@ class NeedsSearch {
       Need(registers & ~state.saved);
       state.inherited |= registers;
     }
-  }
-
-  // A function that needs more condition fields than the volatile ones begins by storing them all.
-  bool SavesConditions(const DecodedInstruction& insn, const Instruction& text) const {
-    const DecodedInstruction* next = context_.instruction_table->findInstruction(insn.address + 4);
-    return text.opcode->id == kMfcr && next && next->id == kStw && Rt(*next) == Rt(insn) &&
-           Ra(*next) == 1;
   }
 
   // Saving a preserved register on the stack is no use of it, and restoring it no change. Only what

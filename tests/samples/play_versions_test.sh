@@ -70,9 +70,9 @@ grep 'guest_path = "numbers.dll"' "$manifest"
 grep 'guest_path = "own.dll"' "$manifest"
 grep 'skip_msr = true' "$project/game.toml"
 
-# An earlier version leaves a project with this list as it is, except for the porter's game.toml.
+# An earlier version leaves a project with this list as it is, except for the porter's game.toml. Its link can lead nowhere.
 [ -s "$project/project.done" ]
-ln -sfn none.toml "$project/game.toml"
+ln -sfn "$PWD/game/version.toml" "$project/game.toml"
 expect 2
 grep 'skip_msr = true' "$project/game.toml"
 
@@ -95,5 +95,7 @@ expect 2
 
 touch -d tomorrow "$project"/{CMakeLists.txt,saves/newest}
 expect 2
+# Every start writes it.
+touch -d tomorrow "$project/inputs.new"
 expect 2
 [[ $output != *ninja* && $(find "$project" -newermt now) == "$project/saves/newest" ]]

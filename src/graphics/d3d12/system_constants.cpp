@@ -155,11 +155,18 @@ bool StoresColorUnmixed(reg::RB_BLENDCONTROL blend) {
           blend.color_dest == xenos::BlendFactor::kZero);
 }
 
+// Whether the source is added as it is to all of the old color, as light is.
+bool AddsWholeColor(reg::RB_BLENDCONTROL blend) {
+  return blend.color_op == xenos::BlendOp::kAdd && blend.color_src == xenos::BlendFactor::kOne &&
+         blend.color_dest == xenos::BlendFactor::kOne;
+}
+
 // Host render targets hold 7e3 colors as 16-bit floats, which can be negative, larger or NaN.
 void UpdateHostColorClamps(const RegisterFile& regs, SystemConstants& out) {
   // What is mixed may leave the guest's range before the sum is in it again: a negative color
   // darkens, and a bright one can have a small factor. But an infinity would become a NaN when a
-  // later draw multiplies it by 0. This limit still gives white with a factor of 1/255.
+  // later draw multiplies it by 0. This limit still gives white with a factor of 1/255. Light needs
+  // no more than the brightest color, and many such draws must not add up to an infinity.
   constexpr float kMixedLimit = 8192;
   for (u32 i = 0; i < xenos::kMaxColorRenderTargets; ++i) {
     const ColorRenderTargetFormat format = regs.GetColorInfo(i).color_format;
@@ -169,9 +176,10 @@ void UpdateHostColorClamps(const RegisterFile& regs, SystemConstants& out) {
     // The minimum of a NaN and the old color is the old color.
     const float nan_value = blend.color_op == xenos::BlendOp::kMin ? high : 0;
     out.flags |= SystemFlagClampColor0 << i;
-    out.edram_rt_clamp[i] = StoresColorUnmixed(blend)
-                                ? Float4{0, nan_value, high}
-                                : Float4{-kMixedLimit, nan_value, kMixedLimit};
+    out.edram_rt_clamp[i] =
+        StoresColorUnmixed(blend)
+            ? Float4{0, nan_value, high}
+            : Float4{-kMixedLimit, nan_value, AddsWholeColor(blend) ? high : kMixedLimit};
   }
 }
 

@@ -175,6 +175,8 @@ TEST_CASE("a 7e3 target holds only colors that the guest can store") {
       {{{{}, {kInf, -kInf, 100, 1}}, {kHalved, {0, 0, 0, 0.5f}}}, {kMax / 2, 0, kMax / 2}},
       {{{{}, {1, 1, 1}}, {{.op = BlendOp::kMin}, {-1, kNan, 0.5f}}, {kAdded, {1, 1, 1}}},
        {1, 2, 1.5f}},
+      {{{{}, {0, 0, 0}}, {kAdded, {100, kInf, 1}}, {kHalved, {0, 0, 0, 0.5f}}},
+       {kMax / 2, kMax / 2, 0.5f}},
       // A mixed color may be negative, or larger than the sum.
       {{{{}, {1, 1, 1}}, {kAdded, {-0.5f, 0, 0}}, {kOver, {0, 100, 0, 0.125f}}},
        {0.4375f, 13.375f, 0.875f}},

@@ -124,8 +124,8 @@ Effects FindEffects(const Instruction& insn) {
     if (is_result || is_updated) effects.writes.set(*number);
     if (!is_result || keeps_bits) effects.reads.set(*number);
   }
-  // Nothing is read to make a zero, or a mask from the carry.
-  if (IsAmong(id, {kXor, kVxor, kVxor128, kCrxor, kSubfe}) &&
+  // Nothing is read to make a constant, or a mask from the carry.
+  if (IsAmong(id, {kXor, kVxor, kVxor128, kCrxor, kCreqv, kSubfe}) &&
       insn.operands[1] == insn.operands[2]) {
     effects.reads.reset();
   }
@@ -250,6 +250,10 @@ class NeedsSearch {
       return true;
     }
     Effects effects = FindEffects(text);
+    if (text.opcode->id == kMfcr && IsSavedNext(insn)) {
+      effects.reads.reset();
+      state.saved |= Set({{kCondition + 2, kCondition + 4}});
+    }
     LeaveOutSaving(text, state, effects);
     Apply(effects, insn, state);
     if (!insn.isBranch()) return true;
@@ -303,6 +307,17 @@ class NeedsSearch {
     } else {
       Need(registers & ~state.saved);
       state.inherited |= registers;
+    }
+  }
+
+  // Whether the first use of an instruction's result stores it on the stack.
+  bool IsSavedNext(const DecodedInstruction& insn) const {
+    for (u32 address = insn.address + 4;; address += 4) {
+      const DecodedInstruction* next = context_.instruction_table->findInstruction(address);
+      if (!next || next->isBranch()) return false;
+      const Instruction text = DisassembleInstruction(address, next->word);
+      if (!text.opcode) return false;
+      if (FindEffects(text).reads[kGeneral + Rt(insn)]) return next->id == kStw && Ra(*next) == 1;
     }
   }
 

@@ -702,6 +702,10 @@ TEST_CASE("What a listed function does with registers shows whether it is a move
       {"a mask from the carry", {0x21430000, 0x7D6B5910, kUse11, kBlr}, false},
       // mfocrf r3,2
       {"a result in one condition field", {kTest, 0x7C702026, kBlr}, false},
+      // mfcr r12; stw r12,-12(r1); cmpwi cr2,r3,0; lwz r12,-12(r1); mtcrf 32,r12
+      {"condition fields are saved",
+       {0x7D800026, kSet11, 0x9181FFF4, 0x2D030000, 0x8181FFF4, 0x7D820120, kBlr},
+       false},
       {"it goes on in the function", {kLi, Jump(-2)}, true},
       {"it is called last by its own piece", {kMflr, kMakeFrame, kEndFrame, Jump(-4)}, false},
       {"it is called, and reads what nobody has set",

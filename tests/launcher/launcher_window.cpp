@@ -114,13 +114,17 @@ void LauncherWindow::Choose(const std::string& dialog_title, const fs::path& pat
   display_.WaitForWindow(dialog_title);
   // A Return that arrives just after the chooser has closed must not press a button of the page.
   Evaluate("document.activeElement.blur()");
-  // The chooser opens in "Recent", where a folder cannot be accepted.
-  display_.Xdotool("key alt+Home ctrl+l");
-  display_.Xdotool(fmt::format("type '{}'", path.string()));
-  // It ignores Return while it is still examining what was typed.
+  // On a busy machine, the chooser can miss keys while it opens.
   const bool closed = WaitUntil([&] {
-    display_.Xdotool("key Return");
-    return WaitUntil([&] { return !HasDialog(dialog_title); }, 1s);
+    // The chooser opens in "Recent", where a folder cannot be accepted.
+    display_.Xdotool("key alt+Home ctrl+l ctrl+a");
+    display_.Xdotool(fmt::format("type '{}'", path.string()));
+    // It ignores Return while it is still examining what was typed.
+    const auto accept = [&] {
+      display_.Xdotool("key Return");
+      return WaitUntil([&] { return !HasDialog(dialog_title); }, 1s);
+    };
+    return WaitUntil(accept, 10s);
   });
   if (!closed) throw std::runtime_error("the chooser did not accept " + path.string());
 }

@@ -179,7 +179,8 @@ bool QelApp::LaunchGame() {
     // After an update of the driver this takes up to a minute, in which the window must answer. The
     // game is ended like a running one: its main thread exists, but is suspended.
     CreateStoredPipelines();
-    main_thread_->Resume();
+    // The end may wait for a save, and the game must not begin meanwhile.
+    if (!runtime_->kernel_state()->is_shutting_down()) main_thread_->Resume();
     main_thread_->Wait();
     ui::WindowedAppContext& context = app_context();
     context.CallInUIThreadDeferred([&context] { context.QuitFromUIThread(); });

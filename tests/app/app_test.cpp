@@ -162,8 +162,8 @@ TEST_CASE_METHOD(Fixture,
 }
 
 TEST_CASE_METHOD(Fixture, "the window answers while a game's stored pipelines are created") {
-  static std::atomic<bool> are_created, has_begun;
-  are_created = has_begun = false;
+  static std::atomic<bool> are_being_created, are_created, has_begun;
+  are_being_created = are_created = has_begun = false;
   struct SlowGpu final : system::IGraphicsSystem {
     X_STATUS SetupPresentation(ui::WindowedAppContext*) override { return 0; }
     X_STATUS SetupGuestGpu(runtime::FunctionDispatcher*, system::KernelState* state) override {
@@ -172,6 +172,11 @@ TEST_CASE_METHOD(Fixture, "the window answers while a game's stored pipelines ar
     }
     bool HasPresenter() const override { return false; }
     void InitializeShaderStorage(const std::filesystem::path&, u32, bool) override {
+      // An unfinished package delays the end, and the game must not begin meanwhile.
+      system::xam::XCONTENT_AGGREGATE_DATA data = {};
+      data.set_file_name("slot");
+      kernel->content_manager()->CreateContent("save", 0, data);
+      are_being_created = true;
       (void)test::WaitUntil([&] { return are_created || kernel->is_shutting_down(); });
     }
     void Shutdown() override {}
@@ -185,6 +190,7 @@ TEST_CASE_METHOD(Fixture, "the window answers while a game's stored pipelines ar
   REQUIRE(game.Start());
   const bool is_ended = GENERATE(false, true);
   context.CallInUIThreadDeferred([&] {
+    CHECK(test::WaitUntil([] { return are_being_created.load(); }));
     CHECK_FALSE(has_begun);
     is_ended ? context.QuitFromUIThread() : void(are_created = true);
   });

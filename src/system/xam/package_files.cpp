@@ -27,6 +27,16 @@ bool IsFolder(const fs::path& path) {
   return fs::is_directory(path, error);
 }
 
+std::vector<fs::path> ListFolders(const fs::path& folder) {
+  std::vector<fs::path> folders;
+  for (const filesystem::FileInfo& entry : filesystem::ListFiles(folder)) {
+    if (entry.type == filesystem::FileInfo::Type::kDirectory) {
+      folders.push_back(folder / entry.name);
+    }
+  }
+  return folders;
+}
+
 fs::path FindIgnoringCase(const fs::path& folder, const std::string& name) {
   if (Exists(folder / name)) return folder / name;
   const std::string wanted = FoldCase(name);

@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 #include <system_error>
+#include <vector>
 
 // The files and folders of packages on the host. Package names ignore ASCII case.
 namespace qel::system::xam {
@@ -25,6 +26,7 @@ std::filesystem::path FindIgnoringCase(const std::filesystem::path& folder,
                                        const std::string& name);
 
 bool IsFolder(const std::filesystem::path& path);
+std::vector<std::filesystem::path> ListFolders(const std::filesystem::path& folder);
 
 // The header that belongs to a package's folder. It need not exist.
 std::filesystem::path FindHeader(const std::filesystem::path& package);

@@ -81,16 +81,6 @@ std::optional<std::map<std::string, std::uintmax_t>> ListVersion(const fs::path&
   return error ? std::nullopt : std::optional(std::move(sizes));
 }
 
-std::vector<fs::path> ListFolders(const fs::path& folder) {
-  std::vector<fs::path> folders;
-  for (const filesystem::FileInfo& entry : filesystem::ListFiles(folder)) {
-    if (entry.type == filesystem::FileInfo::Type::kDirectory) {
-      folders.push_back(folder / entry.name);
-    }
-  }
-  return folders;
-}
-
 }  // namespace
 
 ReplacedPackage::ReplacedPackage(const fs::path& package,

@@ -71,16 +71,6 @@ void Discard(const fs::path& folder) {
   if (error && error != std::errc::no_such_file_or_directory) LogFailure("delete", folder, error);
 }
 
-std::vector<fs::path> ListFolders(const fs::path& folder) {
-  std::vector<fs::path> folders;
-  for (const filesystem::FileInfo& entry : filesystem::ListFiles(folder)) {
-    if (entry.type == filesystem::FileInfo::Type::kDirectory) {
-      folders.push_back(folder / entry.name);
-    }
-  }
-  return folders;
-}
-
 }  // namespace
 
 StagedPackage::StagedPackage(const fs::path& package)

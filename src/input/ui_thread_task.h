@@ -25,7 +25,8 @@ class UIThreadTask {
   // lock.
   void Request() {
     ui::WindowedAppContext* context = state_->context;
-    if (!context || state_->pending.exchange(true)) return;
+    // A context that quits first runs all that it accepts.
+    if (!context || context->HasQuitFromUIThread() || state_->pending.exchange(true)) return;
     const bool accepted = context->CallInUIThreadDeferred([state = state_] {
       if (state->context) state->work();
       state->pending = false;

@@ -52,7 +52,10 @@ void WindowedAppContext::QuitFromUIThread() {
 
 void WindowedAppContext::RunPendingFunctions(bool is_final) {
   std::unique_lock lock(mutex_);
-  while (!pending_functions_.empty()) {
+  // What is added meanwhile has its own notification. Other threads may add functions faster than
+  // they run, and events must get their turn.
+  std::size_t count = pending_functions_.size();
+  while (!pending_functions_.empty() && (is_final || count-- > 0)) {
     std::function<void()> function = std::move(pending_functions_.front());
     pending_functions_.pop_front();
     lock.unlock();

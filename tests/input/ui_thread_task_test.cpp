@@ -20,4 +20,24 @@ TEST_CASE("a game that polls during the work does not keep the UI thread busy") 
   }
 }
 
+TEST_CASE("a game that polls during the work of two drivers leaves the UI thread to its events") {
+  qel::ui::ConsoleAppContext context;
+  int runs = 0;
+  qel::input::UIThreadTask* other;
+  qel::input::UIThreadTask pad([&] {
+    if (++runs < 20) other->Request();
+  });
+  qel::input::UIThreadTask keyboard([&] {
+    if (++runs < 20) pad.Request();
+  });
+  other = &keyboard;
+  pad.Attach(context);
+  keyboard.Attach(context);
+  pad.Request();
+  context.ExecutePendingFunctionsFromUIThread();
+  CHECK(runs == 1);
+  context.QuitFromUIThread();
+  CHECK(runs == 2);
+}
+
 }  // namespace

@@ -22,6 +22,11 @@ bool Exists(const fs::path& path) {
   return fs::exists(path, error);
 }
 
+bool IsThere(const fs::path& path) {
+  std::error_code error;
+  return fs::exists(fs::symlink_status(path, error));
+}
+
 bool IsFolder(const fs::path& path) {
   std::error_code error;
   return fs::is_directory(path, error);
@@ -84,20 +89,25 @@ bool CreateFolder(const fs::path& folder) {
   return !error;
 }
 
+bool Rename(const fs::path& from, const fs::path& to) {
+  std::error_code error;
+  fs::rename(from, to, error);
+  if (error) {
+    QEL_LOG_ERROR(log::sys, "Content: cannot move {} to {}: {}", path_to_utf8(from),
+                  path_to_utf8(to), error.message());
+  }
+  return !error;
+}
+
 bool KeepFileInTheWay(const fs::path& path) {
   if (!Exists(path) || IsFolder(path)) return true;
   fs::path kept;
-  std::error_code error;
   int number = 0;
   do {
     kept = path;
     kept += fmt::format(".kept{}", ++number);
-  } while (fs::exists(fs::symlink_status(kept, error)));
-  fs::rename(path, kept, error);
-  if (error) {
-    LogFailure("move", path, error);
-    return false;
-  }
+  } while (IsThere(kept));
+  if (!Rename(path, kept)) return false;
   QEL_LOG_WARN(log::sys, "Content: {} was a file, where the game needs a folder. It is kept as {}",
                path_to_utf8(path), path_to_utf8(kept));
   return true;

@@ -20,6 +20,8 @@ std::string FoldCase(std::string name);
 
 // False also for a link that leads nowhere.
 bool Exists(const std::filesystem::path& path);
+// True also for a link that leads nowhere: a relative one does, once it was moved aside.
+bool IsThere(const std::filesystem::path& path);
 
 // The entry of that name in any case, or else the path at which to create it.
 std::filesystem::path FindIgnoringCase(const std::filesystem::path& folder,
@@ -42,6 +44,9 @@ std::string TypeFolderName(XContentType type);
 
 // With all that are missing above it. Logs a failure.
 bool CreateFolder(const std::filesystem::path& folder);
+
+// Logs a failure.
+bool Rename(const std::filesystem::path& from, const std::filesystem::path& to);
 
 // Makes way for a package's folder: a file there, such as one of the console's packages, gets a new
 // name beside it, which is logged. False if that fails.

@@ -35,26 +35,10 @@ fs::path PlaceOf(const fs::path& package) {
   return type.parent_path() / "Replaced" / type.filename() / package.filename();
 }
 
-// True also for a link that leads nowhere: a relative one does, once it was moved aside.
-bool IsThere(const fs::path& path) {
-  std::error_code error;
-  return fs::exists(fs::symlink_status(path, error));
-}
-
 bool HasRoomToSpare(const fs::path& folder) {
   std::error_code error;
   // An unknown size counts as unlimited.
   return fs::space(folder, error).available >= kRoomToSpare;
-}
-
-bool Rename(const fs::path& from, const fs::path& to) {
-  std::error_code error;
-  fs::rename(from, to, error);
-  if (error) {
-    QEL_LOG_ERROR(log::sys, "Content: cannot move {} to {}: {}", path_to_utf8(from),
-                  path_to_utf8(to), error.message());
-  }
-  return !error;
 }
 
 // With everything in it. True also if there was nothing.

@@ -26,19 +26,6 @@ constexpr std::string_view kPrevious = "previous";
 constexpr std::string_view kFiles = "files";
 constexpr std::string_view kHeader = "header";
 
-bool Move(const fs::path& from, const fs::path& to) {
-  std::error_code error;
-  fs::rename(from, to, error);
-  if (error) LogFailure("move", from, error);
-  return !error;
-}
-
-// True also for a link that leads nowhere: a relative one does, once it was moved aside.
-bool IsThere(const fs::path& path) {
-  std::error_code error;
-  return fs::exists(fs::symlink_status(path, error));
-}
-
 bool WriteFile(const fs::path& path, std::string_view bytes) {
   if (!CreateFolder(path.parent_path())) return false;
   const std::error_code error = filesystem::ReplaceFile(path, bytes);
@@ -84,7 +71,7 @@ fs::path StagedPackage::files() const { return place_ / kNew / kFiles; }
 
 void StagedPackage::Recover() const {
   if (Exists(place_ / kReady)) TakePlace();
-  if (IsPackageMissing()) Move(place_ / kPrevious, package_);
+  if (IsPackageMissing()) Rename(place_ / kPrevious, package_);
   Clear();
 }
 
@@ -99,7 +86,7 @@ void StagedPackage::Clear() const {
 
 bool StagedPackage::Install(std::string_view header) const {
   return WriteFile(place_ / kNew / kHeader, header) && SyncTree(place_ / kNew) &&
-         Move(place_ / kNew, place_ / kReady) && filesystem::SyncToDisk(place_) && TakePlace();
+         Rename(place_ / kNew, place_ / kReady) && filesystem::SyncToDisk(place_) && TakePlace();
 }
 
 bool StagedPackage::TakePlace() const {
@@ -107,8 +94,8 @@ bool StagedPackage::TakePlace() const {
   const fs::path previous = place_ / kPrevious;
   if (Exists(files)) {
     if (!KeepFileInTheWay(package_)) return false;
-    if (IsFolder(package_) && !Move(package_, previous)) return false;
-    if (!Move(files, package_)) return PutBack();
+    if (IsFolder(package_) && !Rename(package_, previous)) return false;
+    if (!Rename(files, package_)) return PutBack();
   }
   // The header can be on another disk. It comes last, because a full disk would not take the old
   // one back.
@@ -131,8 +118,8 @@ bool StagedPackage::WriteHeader() const {
 bool StagedPackage::PutBack() const {
   const fs::path files = place_ / kReady / kFiles;
   const fs::path previous = place_ / kPrevious;
-  if (!Exists(files)) Move(package_, files);
-  if (IsThere(previous)) Move(previous, package_);
+  if (!Exists(files)) Rename(package_, files);
+  if (IsThere(previous)) Rename(previous, package_);
   return false;
 }
 

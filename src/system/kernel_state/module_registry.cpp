@@ -130,14 +130,18 @@ object_ref<XModule> KernelState::GetModule(std::string_view name, bool user_only
     if (object_ref<KernelModule> module = GetKernelModule(name)) return module;
   }
   const bool is_path = name.find_first_of(":\\/") != name.npos;
-  const auto host_file = is_path ? FindHostFile(*file_system_, name) : std::nullopt;
-  const auto lock = global_critical_region::Acquire();
+  auto lock = global_critical_region::Acquire();
   const filesystem::Entry* entry = is_path ? file_system_->ResolvePath(name) : nullptr;
   const std::string path(entry ? entry->absolute_path() : name);
   if (executable_module_ && executable_module_->Matches(path)) return executable_module_;
   const auto found = std::ranges::find_if(
       user_modules_, [&](const object_ref<UserModule>& module) { return module->Matches(path); });
-  return found == user_modules_.end() ? FindModuleOf(user_modules_, host_file) : *found;
+  if (found != user_modules_.end()) return *found;
+  if (!is_path) return nullptr;
+  lock.unlock();
+  const auto host_file = FindHostFile(*file_system_, name);
+  lock.lock();
+  return FindModuleOf(user_modules_, host_file);
 }
 
 object_ref<UserModule> KernelState::FindUserModule(std::string_view path) const {

@@ -10,8 +10,8 @@
 namespace qel::input {
 
 // Work that polling threads ask the UI thread to do. Requests coalesce, also with a run that has
-// begun: a game that polls without a pause would otherwise keep the UI thread from its events. It
-// runs only between Attach and Detach, which lets the owner go while one is queued.
+// begun: a game that polls without a pause would otherwise keep the UI thread busy. It runs only
+// between Attach and Detach, which lets the owner go while one is queued.
 class UIThreadTask {
  public:
   explicit UIThreadTask(std::function<void()> work)

@@ -31,8 +31,7 @@ u32 QueueEntry(u32 dpc) { return dpc + u32{offsetof(X_KDPC, queue)}; }
 class Queue {
  public:
   explicit Queue(const PPCContext& context)
-      : head_(context.r13.u32 + u32{offsetof(X_KPCR, deferred_calls)}),
-        list_(kernel_state()->memory(), head_) {}
+      : list_(kernel_state()->memory(), context.r13.u32 + u32{offsetof(X_KPCR, deferred_calls)}) {}
 
   bool IsEmpty() const { return list_.first() == 0 || list_.empty(); }
   void Insert(u32 entry) {
@@ -48,7 +47,6 @@ class Queue {
   }
 
  private:
-  const u32 head_;
   GuestList list_;
 };
 

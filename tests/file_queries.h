@@ -6,8 +6,10 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <functional>
 #include <future>
 #include <mutex>
+#include <utility>
 
 namespace qel::test {
 
@@ -31,6 +33,7 @@ struct FileQueries {
 
   static inline std::atomic<FileQueries*> current = nullptr;
 
+  std::function<void()> during_next;  // Called once.
   int count = 0;
   int blocking_count = 0;  // While other threads could do no kernel work.
 };
@@ -43,6 +46,7 @@ extern "C" int statx(int folder, const char* path, int flags, unsigned mask,
   if (qel::test::FileQueries* const queries = qel::test::FileQueries::current) {
     ++queries->count;
     if (!qel::test::IsRegionFree()) ++queries->blocking_count;
+    if (const auto action = std::exchange(queries->during_next, nullptr)) action();
   }
   return static_cast<int>(::syscall(SYS_statx, folder, path, flags, mask, status));
 }

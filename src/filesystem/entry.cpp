@@ -75,11 +75,16 @@ Entry* Entry::ResolvePath(std::string_view path) {
 }
 
 Entry* Entry::IterateChildren(const WildcardEngine& engine, u64* cursor) {
-  Entry* child;
-  do {
-    child = IterateKnownChildren(engine, cursor);
-  } while (child && !child->Examine());
-  return child;
+  while (Entry* const child = IterateKnownChildren(engine, cursor)) {
+    if (child->is_examined_) return child;
+    const bool exists = child->Examine();
+    const auto lock = global_critical_region::Acquire();
+    const bool has_moved = child->parent_ != this || child->position_ != *cursor - 1;
+    if (exists && !has_moved) return child;
+    // A file that replaced it meanwhile has taken over its position.
+    if (has_moved) --*cursor;
+  }
+  return nullptr;
 }
 
 Entry* Entry::IterateKnownChildren(const WildcardEngine& engine, u64* cursor) {

@@ -2,6 +2,7 @@
 #include <qel/filesystem/file.h>
 #include <qel/filesystem/host_file.h>
 #include <qel/filesystem/vfs.h>
+#include <qel/filesystem/wildcard.h>
 #include <qel/string/string_buffer.h>
 
 #include <catch2/catch_test_macros.hpp>
@@ -157,6 +158,40 @@ TEST_CASE("a file is found without a look at the others, and going through them 
     CHECK(entry->size() == info.total_size);
     CHECK(entry->write_timestamp() == info.write_timestamp);
     CHECK(entry->attributes() == kAttributeNormal);
+  }
+}
+
+TEST_CASE("a list is right although a file is renamed while the host is asked about it") {
+  struct {
+    const char* from;
+    const char* to;
+    Paths names;
+  } const cases[] = {
+      {"a", "b", {"a", "b", "c", "d", "sub"}},
+      {"d", "b", {"a", "b", "c", "sub"}},
+      {"b", "c", {"a", "c", "d", "sub"}},
+      {"b", "sub\\b", {"a", "c", "d", "sub"}},
+  };
+  for (const auto& [from, to, names] : cases) {
+    CAPTURE(from, to);
+    test::TempDir dir;
+    for (const char* name : {"a", "b", "c", "d", "sub/inner"}) dir.Write(name, "");
+    auto device = std::make_unique<HostPathDevice>("game:", dir.path(), false, false);
+    REQUIRE(device->Initialize());
+    VirtualFileSystem vfs;
+    vfs.RegisterDevice(std::move(device));
+    Entry& root = *vfs.ResolvePath("game:");
+    test::FileQueries queries;
+    Paths found;
+    u64 cursor = 0;
+    while (const Entry* const entry = root.IterateChildren(WildcardEngine(), &cursor)) {
+      found.push_back(entry->name());
+      if (found.size() > 1) continue;
+      queries.during_next = [&] {
+        CHECK(root.GetChild(from)->Rename(std::string("game:\\") + to, true) == 0);
+      };
+    }
+    CHECK(found == names);
   }
 }
 

@@ -88,7 +88,6 @@ class HostPathEntry final : public Entry {
   static inline u64 moves_ = 0;
 
   std::filesystem::path host_name_;
-  std::atomic<bool> is_examined_ = false;  // Everything but the name is set before.
   std::atomic<bool> is_changed_ = false;
   bool is_listed_ = false;
   u64 listed_time_ = 0;  // `FolderTime` when all that the folder held was in the tree.
@@ -180,7 +179,9 @@ HostPathEntry::HostPathEntry(HostPathDevice* device, HostPathEntry* parent,
                              const std::filesystem::path& name)
     : Entry(device, parent,
             parent ? string::utf8_join_paths(parent->path(), path_to_utf8(name), '\\') : ""),
-      host_name_(name) {}
+      host_name_(name) {
+  is_examined_ = false;
+}
 
 HostPathEntry::HostPathEntry(HostPathDevice* device, HostPathEntry* parent, const FileInfo& info)
     : HostPathEntry(device, parent, info.name) {

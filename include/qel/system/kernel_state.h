@@ -240,7 +240,8 @@ class KernelState {
 
   std::string ResolveModulePath(std::string_view path) const;
   object_ref<UserModule> FindUserModule(std::string_view path) const;
-  object_ref<UserModule> LoadNewUserModule(const std::string& path);
+  object_ref<UserModule> LoadNewUserModule(const std::string& path,
+                                           const std::optional<RecompiledModuleInfo>& info);
   bool BindRecompiledModule(const RecompiledModuleInfo& info, const UserModule& module);
   bool RunLibraryEntryPoint(const UserModule& module, bool attach);
 

@@ -11,6 +11,9 @@
 #include <string_view>
 #include <utility>
 
+namespace qel::filesystem {
+class Entry;
+}
 namespace qel::runtime {
 class ElfModule;
 class Module;
@@ -82,7 +85,7 @@ class UserModule : public XModule {
 
  private:
   [[nodiscard]] X_STATUS LoadXexContinue();
-  X_STATUS ApplyPatch();
+  X_STATUS ApplyPatch(filesystem::Entry& folder);
   void BindFunctionSlots();
 
   std::string name_;

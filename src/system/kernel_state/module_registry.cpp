@@ -222,13 +222,16 @@ object_ref<UserModule> KernelState::LoadUserModule(std::string_view path, bool r
       return nullptr;
     }
   }
-  object_ref<UserModule> module = LoadNewUserModule(module_path);
+  // All that is found by the path is looked up before the file is read: the title may close the
+  // package meanwhile, and then the path leads nowhere.
+  const auto recompiled = FindRecompiledModule(module_path);
+  object_ref<UserModule> module = LoadNewUserModule(module_path, recompiled);
   {
     const auto lock = global_critical_region::Acquire();
     loading_modules_.erase(module_path);
   }
   if (!module || !run_entry_point) return module;
-  if (!FindRecompiledModule(module_path)) {
+  if (!recompiled) {
     QEL_LOG_WARN(log::sys,
                  "'{}' was not recompiled. If the game calls it, add it with 'qelvane init module'",
                  module_path);
@@ -240,18 +243,18 @@ object_ref<UserModule> KernelState::LoadUserModule(std::string_view path, bool r
   return nullptr;
 }
 
-object_ref<UserModule> KernelState::LoadNewUserModule(const std::string& path) {
+object_ref<UserModule> KernelState::LoadNewUserModule(
+    const std::string& path, const std::optional<RecompiledModuleInfo>& info) {
   auto module = make_object<UserModule>(this);
+  module->set_host_file(FindHostFile(*file_system_, path));
   bool loaded = !status::Failed(module->LoadFromFile(path));
-  if (loaded) {
-    const auto info = FindRecompiledModule(path);
-    if (info && !info->shared_lib_name.empty()) loaded = BindRecompiledModule(*info, *module);
+  if (loaded && info && !info->shared_lib_name.empty()) {
+    loaded = BindRecompiledModule(*info, *module);
   }
   if (!loaded) {
     module->ReleaseHandle();
     return nullptr;
   }
-  module->set_host_file(FindHostFile(*file_system_, path));
   RegisterUserModule(module);
   return module;
 }

@@ -86,6 +86,8 @@ runtime::Module* UserModule::module() const {
 
 X_STATUS UserModule::LoadFromFile(std::string_view path) {
   X_STATUS result;
+  std::shared_ptr<filesystem::Device> device;  // Keeps the folder if the title closes the package.
+  filesystem::Entry* folder;
   {
     ImageFile file;
     auto lock = thread::global_critical_region::Acquire();
@@ -94,6 +96,8 @@ X_STATUS UserModule::LoadFromFile(std::string_view path) {
       QEL_LOG_ERROR(log::sys, "File not found: {}", path);
       return status::kNoSuchFile;
     }
+    device = entry->device()->weak_from_this().lock();
+    folder = entry->parent();
     path_ = entry->absolute_path();
     name_ = string::utf8_find_base_name_from_path(path_, '\\');
     result = file.Open(entry);
@@ -103,7 +107,7 @@ X_STATUS UserModule::LoadFromFile(std::string_view path) {
     result = LoadFromMemory(file.bytes().data(), file.bytes().size());
   }
   if (result != status::kPending) return result;
-  result = ApplyPatch();
+  result = ApplyPatch(*folder);
   return status::Failed(result) ? result : LoadXexContinue();
 }
 
@@ -131,10 +135,10 @@ X_STATUS UserModule::LoadFromMemory(const void* data, std::size_t size) {
   return status::kNotImplemented;
 }
 
-X_STATUS UserModule::ApplyPatch() {
+X_STATUS UserModule::ApplyPatch(filesystem::Entry& folder) {
   ImageFile file;
   auto lock = thread::global_critical_region::Acquire();
-  filesystem::Entry* entry = kernel_state()->file_system()->ResolvePath(path_ + "p");
+  filesystem::Entry* entry = folder.GetChild(string::utf8_find_name_from_path(path_, '\\') + "p");
   if (!entry) return status::kSuccess;
   const std::string name = entry->name();
   const std::string path = entry->absolute_path();

@@ -98,6 +98,9 @@ object_ref<XObject> ObjectTable::LookupObject(u32 handle, bool already_locked) {
 }
 
 std::vector<object_ref<XObject>> ObjectTable::GetObjectsByType(XObject::Type type) {
+  // Nobody can close an object of another type, and find its file or memory still in use, while it
+  // has a reference here.
+  const auto lock = global_critical_region::Acquire();
   std::vector<object_ref<XObject>> objects = GetAllObjects();
   std::erase_if(objects, [type](const auto& object) { return object->type() != type; });
   return objects;

@@ -10,6 +10,7 @@
 #include <qel/system/xam/content_manager.h>
 #include <qel/system/xfile.h>
 #include <qel/system/xthread.h>
+#include <qel/thread/mutex.h>
 #include <qel/thread/thread.h>
 
 #include <algorithm>
@@ -34,6 +35,8 @@ constexpr std::chrono::seconds kLongestPause(2);
 
 std::vector<object_ref<XFile>> GetOpenFiles(KernelState& kernel_state,
                                             std::string_view device_path) {
+  // The game can close no other file while that has a reference here.
+  const auto lock = thread::global_critical_region::Acquire();
   auto files = kernel_state.object_table()->GetObjectsByType<XFile>();
   std::erase_if(files, [&](const object_ref<XFile>& file) {
     return file->entry()->device()->mount_path() != device_path;

@@ -81,7 +81,6 @@ X_STATUS Runtime::Setup(RuntimeConfig config) {
     return status::kSuccess;
   }
   kernel_state_->content_manager()->RecoverReplacedContent();
-  kernel_state_->content_manager()->RecoverInstallations();
   const X_STATUS status = SetupGraphics(std::move(config.graphics_system));
   if (status::Failed(status)) return FailSetup("GPU setup failed", status);
   QEL_LOG_DEBUG(log::core, "Runtime initialized successfully");

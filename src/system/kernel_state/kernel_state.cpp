@@ -177,6 +177,7 @@ void KernelState::SetExecutableModule(object_ref<UserModule> module) {
   }
   StartDispatchThread();
   LoadAchievementsData();
+  if (!emulator_->tool_mode()) content_manager_->RecoverInstallations();
 }
 
 void KernelState::DescribeTitleProcess() {

@@ -184,7 +184,8 @@ X_RESULT ContentManager::InstallContent(const fs::path& package_file) {
 }
 
 void ContentManager::RecoverInstallations() {
-  const std::vector<fs::path> folders = StagedPackage::RecoverAll(root_);
+  const std::vector<fs::path> folders =
+      StagedPackage::RecoverAll(ResolveTitleFolder(kAllUsers, kRunningTitle));
   if (folders.empty()) return;
   cleaner_ = std::jthread([folders](const std::stop_token& stop) {
     thread::set_current_thread_name("Content Cleaner");

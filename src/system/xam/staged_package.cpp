@@ -123,27 +123,25 @@ bool StagedPackage::PutBack() const {
   return false;
 }
 
-std::vector<fs::path> StagedPackage::RecoverAll(const fs::path& root) {
+std::vector<fs::path> StagedPackage::RecoverAll(const fs::path& title) {
   std::vector<fs::path> folders;
-  for (const fs::path& title : ListFolders(root / fmt::format("{:016X}", kAllUsers))) {
-    const fs::path type = title / TypeFolderName(XContentType::kMarketplaceContent);
-    // Earlier releases unpacked packages here, and never continue with them.
-    const fs::path old_staging = title / "Installing";
-    for (const fs::path& staging : {type / kStagingName, old_staging}) {
-      for (const fs::path& place : ListFolders(staging)) {
-        if (IsDiscarded(place)) continue;
-        const fs::path package = type / place.filename();
-        // Held by another copy of the game that is still installing.
-        const auto lock = ReplacedPackage::Lock(package);
-        if (!lock) continue;
-        if (staging == old_staging) {
-          Discard(place);
-        } else {
-          const StagedPackage recovered(package);
-        }
+  const fs::path type = title / TypeFolderName(XContentType::kMarketplaceContent);
+  // Earlier releases unpacked packages here, and never continue with them.
+  const fs::path old_staging = title / "Installing";
+  for (const fs::path& staging : {type / kStagingName, old_staging}) {
+    for (const fs::path& place : ListFolders(staging)) {
+      if (IsDiscarded(place)) continue;
+      const fs::path package = type / place.filename();
+      // Held by another copy of the game that is still installing.
+      const auto lock = ReplacedPackage::Lock(package);
+      if (!lock) continue;
+      if (staging == old_staging) {
+        Discard(place);
+      } else {
+        const StagedPackage recovered(package);
       }
-      if (Exists(staging)) folders.push_back(staging);
     }
+    if (Exists(staging)) folders.push_back(staging);
   }
   return folders;
 }

@@ -34,10 +34,10 @@ class StagedPackage {
   // Installs what was unpacked. A failure, which is logged, leaves the installed version.
   bool Install(std::string_view header) const;
 
-  // At the start of a game: deals with what killed processes left of any title's packages. What is
+  // At the start of a game: deals with what killed processes left of the title's packages. What is
   // only to be deleted can be gigabytes, so that is left to DeleteDiscarded with the folders
   // returned.
-  static std::vector<std::filesystem::path> RecoverAll(const std::filesystem::path& root);
+  static std::vector<std::filesystem::path> RecoverAll(const std::filesystem::path& title);
   // Goes on at the next start if it is stopped.
   static void DeleteDiscarded(const std::filesystem::path& staging, const std::stop_token& stop);
 

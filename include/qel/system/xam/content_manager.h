@@ -99,8 +99,8 @@ class ContentManager {
   // Extracts one of the console's package files as downloadable content of the running title. A
   // failure, which is logged, leaves what was installed before.
   X_RESULT InstallContent(const std::filesystem::path& package_file);
-  // At the start of a game: finishes or removes what killed installations left. Deleting goes on
-  // after this.
+  // At the start of a game: finishes or removes what killed installations left of its packages.
+  // Deleting goes on after this. Other titles' packages may be on disks that take long to wake up.
   void RecoverInstallations();
 
  private:

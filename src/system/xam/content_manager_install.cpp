@@ -118,9 +118,14 @@ Outcome KeepOtherFiles(const fs::path& installed, const fs::path& folder,
 // All of the package or nothing.
 Outcome InstallFiles(filesystem::Entry& root, const fs::path& package,
                      const XCONTENT_AGGREGATE_DATA& data, const fs::path& package_file) {
+  // What was left takes room. On a full disk, there is none even for the lock.
+  const fs::path staging = package.parent_path() / kStagingName;
+  StagedPackage::DeleteDiscarded(staging, {});
   const StagedPackage staged(package);
-  // What was left takes room.
-  StagedPackage::DeleteDiscarded(package.parent_path() / kStagingName, {});
+  if (staged.is_in_use()) return std::unexpected("another running game is installing it");
+  if (staged.lock_error()) return Failure("cannot lock", package, staged.lock_error());
+  // An installation of this package may have been killed since the start.
+  StagedPackage::DeleteDiscarded(staging, {});
   if (!CreateFolder(staged.files())) return std::unexpected("there is no folder for its files");
   if (Outcome outcome = ExtractTree(root, staged.files()); !outcome) return outcome;
   Outcome outcome = KeepOtherFiles(package, staged.files(), package_file);

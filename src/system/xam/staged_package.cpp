@@ -25,6 +25,7 @@ constexpr std::string_view kReady = "ready";
 constexpr std::string_view kPrevious = "previous";
 constexpr std::string_view kFiles = "files";
 constexpr std::string_view kHeader = "header";
+constexpr std::string_view kLockExtension = ".lock";
 
 bool WriteFile(const fs::path& path, std::string_view bytes) {
   if (!CreateFolder(path.parent_path())) return false;
@@ -61,11 +62,15 @@ void Discard(const fs::path& folder) {
 }  // namespace
 
 StagedPackage::StagedPackage(const fs::path& package)
-    : package_(package), place_(package.parent_path() / kStagingName / package.filename()) {
-  Recover();
+    : package_(package),
+      place_(package.parent_path() / kStagingName / package.filename()),
+      lock_(filesystem::FileLock::TryAcquire(fs::path(place_) += kLockExtension, &lock_error_)) {
+  if (!is_in_use()) Recover();
 }
 
-StagedPackage::~StagedPackage() { Clear(); }
+StagedPackage::~StagedPackage() {
+  if (!is_in_use()) Clear();
+}
 
 fs::path StagedPackage::files() const { return place_ / kNew / kFiles; }
 
@@ -139,6 +144,13 @@ std::vector<fs::path> StagedPackage::RecoverAll(const fs::path& title) {
         Discard(place);
       } else {
         const StagedPackage recovered(package);
+      }
+    }
+    // A process may have been killed when it had only its lock there. Releasing a lock deletes it.
+    for (const filesystem::FileInfo& entry : filesystem::ListFiles(staging)) {
+      std::error_code ignored;
+      if (entry.name.extension() == kLockExtension) {
+        (void)filesystem::FileLock::TryAcquire(staging / entry.name, &ignored);
       }
     }
     if (Exists(staging)) folders.push_back(staging);

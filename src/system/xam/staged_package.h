@@ -1,8 +1,12 @@
 #pragma once
 
+#include <qel/filesystem/file_lock.h>
+
 #include <filesystem>
+#include <memory>
 #include <stop_token>
 #include <string_view>
+#include <system_error>
 #include <vector>
 
 namespace qel::system::xam {
@@ -18,16 +22,24 @@ inline constexpr std::string_view kStagingName =
 //                          ready/     the same, once it is complete. If the process is killed from
 //                                     here on, the next start goes on with the installation
 //                          previous/  the installed version, while the new one takes its place
+//   TYPE/kStagingName/NAME.lock       held by the process that installs it
 //   TYPE/kStagingName/kDeletedName 1/ what is being deleted
 //
-// Whoever uses it has locked the package with ReplacedPackage::Lock.
+// Whoever uses it has locked the package with ReplacedPackage::Lock. That does not keep out other
+// titles and folders of saves whose links lead to the same folder, so there is a lock here, too.
 class StagedPackage {
  public:
-  // Finishes the installation of a process that was killed, or gives it up.
+  // Finishes the installation of a process that was killed, or gives it up, even if the lock cannot
+  // be created, such as on a full disk.
   explicit StagedPackage(const std::filesystem::path& package);
   // Deletes what remains: the previous version, or a new one that was not installed.
   ~StagedPackage();
   StagedPackage(const StagedPackage&) = delete;
+
+  // Whether another process is installing the package. This object then changes nothing.
+  bool is_in_use() const { return lock_error_ == std::errc::operation_would_block; }
+  // Why the package is not locked, if it is not.
+  std::error_code lock_error() const { return lock_error_; }
 
   // Where to unpack the files. It need not exist.
   std::filesystem::path files() const;
@@ -52,6 +64,8 @@ class StagedPackage {
 
   const std::filesystem::path package_;
   const std::filesystem::path place_;
+  std::error_code lock_error_;
+  const std::unique_ptr<filesystem::FileLock> lock_;
 };
 
 }  // namespace qel::system::xam

@@ -121,6 +121,7 @@ TEST_CASE_METHOD(XamFixture, "the next start finishes or removes what a killed i
   };
   std::string installed = "old";
   std::unique_ptr<filesystem::FileLock> lock;
+  SECTION("before it unpacked") { write(place.string() + ".lock", {}); }
   SECTION("while it unpacked") { write(place / "new/files/data", "ne"); }
   SECTION("while an earlier release unpacked") { write(title / "Installing/maps/data", "ne"); }
   SECTION("after it had unpacked everything") {
@@ -156,6 +157,29 @@ TEST_CASE_METHOD(XamFixture, "the next start finishes or removes what a killed i
     return !fs::exists(place.parent_path()) && !fs::exists(title / "Installing");
   };
   CHECK(WaitUntil(is_clean));
+}
+
+TEST_CASE_METHOD(XamFixture, "a game leaves alone what another installs through its own link") {
+  const TempDir disk, source;
+  const fs::path link = game.path() / "0000000000000000/51454CAA/00000002";
+  for (const fs::path& type : {downloads, link}) {
+    fs::create_directories(type.parent_path());
+    fs::create_directory_symlink(disk.path(), type);
+  }
+  WriteStfs(source.path() / "maps", {{{"data", "new"}}});
+  {
+    const system::xam::StagedPackage installing(link / "maps");
+    fs::create_directories(installing.files());
+    std::ofstream(installing.files() / "data") << "other";
+    content.RecoverInstallations();
+    const CapturedLog log;
+    CHECK(content.InstallContent(source.path() / "maps") == 5);
+    CHECK(log.Messages().back().ends_with("another running game is installing it"));
+    CHECK(installing.Install("header"));
+  }
+  CHECK(ReadAll(downloads / "maps/data") == "other");
+  CHECK(content.InstallContent(source.path() / "maps") == 0);
+  CHECK(ReadAll(downloads / "maps/data") == "new");
 }
 
 TEST_CASE_METHOD(XamFixture, "packages whose long names begin alike do not replace one another") {

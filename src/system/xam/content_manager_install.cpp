@@ -68,7 +68,7 @@ Outcome ExtractTree(filesystem::Entry& root, const fs::path& folder) {
       continue;
     }
     std::error_code error;
-    fs::create_directories(destination, error);
+    fs::create_directory(destination, error);
     if (error) return Failure("cannot create", destination, error);
     for (filesystem::Entry* child : entry->children()) {
       pending.emplace(child, destination / to_path(child->name()));

@@ -19,13 +19,13 @@ constexpr std::string_view kDeletedName = "Being deleted, by the next start at t
 constexpr std::size_t kLongestPackageName = sizeof(XCONTENT_DATA::file_name_raw);
 static_assert(kStagingName.size() > kLongestPackageName);
 static_assert(kDeletedName.size() > kLongestPackageName);
+static_assert(kLockExtension.size() > kLongestPackageName);
 
 constexpr std::string_view kNew = "new";
 constexpr std::string_view kReady = "ready";
 constexpr std::string_view kPrevious = "previous";
 constexpr std::string_view kFiles = "files";
 constexpr std::string_view kHeader = "header";
-constexpr std::string_view kLockExtension = ".lock";
 
 bool WriteFile(const fs::path& path, std::string_view bytes) {
   if (!CreateFolder(path.parent_path())) return false;
@@ -90,7 +90,8 @@ void StagedPackage::Clear() const {
 }
 
 bool StagedPackage::Install(std::string_view header) const {
-  return WriteFile(place_ / kNew / kHeader, header) && SyncTree(place_ / kNew) &&
+  // Earlier releases ignore the lock, and may have taken the files for those of a killed process.
+  return WriteFile(place_ / kNew / kHeader, header) && Exists(files()) && SyncTree(place_ / kNew) &&
          Rename(place_ / kNew, place_ / kReady) && filesystem::SyncToDisk(place_) && TakePlace();
 }
 

@@ -14,6 +14,8 @@ namespace qel::system::xam {
 // In the folder of a package type. Too long for a package's name, so a game never asks for it.
 inline constexpr std::string_view kStagingName =
     "Being installed. The next start deletes what is left";
+// So long that no package is unpacked where another's lock is.
+inline constexpr std::string_view kLockExtension = ".lock of the game that installs the package";
 
 // A package that is being installed. It is unpacked on the disk on which it will be, which the
 // type's folder may be a link to, so that it appears in one step:
@@ -22,7 +24,7 @@ inline constexpr std::string_view kStagingName =
 //                          ready/     the same, once it is complete. If the process is killed from
 //                                     here on, the next start goes on with the installation
 //                          previous/  the installed version, while the new one takes its place
-//   TYPE/kStagingName/NAME.lock       held by the process that installs it
+//   TYPE/kStagingName/NAME.lock...    held by the process that installs it
 //   TYPE/kStagingName/kDeletedName 1/ what is being deleted
 //
 // Whoever uses it has locked the package with ReplacedPackage::Lock. That does not keep out other

@@ -121,7 +121,7 @@ TEST_CASE_METHOD(XamFixture, "the next start finishes or removes what a killed i
   };
   std::string installed = "old";
   std::unique_ptr<filesystem::FileLock> lock;
-  SECTION("before it unpacked") { write(place.string() + ".lock", {}); }
+  SECTION("before it unpacked") { write(place.string() += system::xam::kLockExtension, {}); }
   SECTION("while it unpacked") { write(place / "new/files/data", "ne"); }
   SECTION("while an earlier release unpacked") { write(title / "Installing/maps/data", "ne"); }
   SECTION("after it had unpacked everything") {
@@ -180,6 +180,13 @@ TEST_CASE_METHOD(XamFixture, "a game leaves alone what another installs through 
   CHECK(ReadAll(downloads / "maps/data") == "other");
   CHECK(content.InstallContent(source.path() / "maps") == 0);
   CHECK(ReadAll(downloads / "maps/data") == "new");
+}
+
+TEST_CASE_METHOD(XamFixture, "an installation fails if an earlier release took its files away") {
+  const system::xam::StagedPackage installing(downloads / "maps");
+  fs::create_directories(installing.files());
+  fs::remove_all(downloads / system::xam::kStagingName / "maps");
+  CHECK_FALSE(installing.Install("header"));
 }
 
 TEST_CASE_METHOD(XamFixture, "packages whose long names begin alike do not replace one another") {

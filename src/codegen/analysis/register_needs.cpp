@@ -347,14 +347,20 @@ class NeedsSearch {
       state.saved.set(*number);
       stored_.set(*number);
       effects.reads.reset(*number);
+      if (*number != kStack) return;
+      // From here on, the registers that the function has saved are its own, even where no path has
+      // set them. What it stores in the frame may as well be an argument of a call.
+      state.inherited &= ~state.saved;
+      changed_ |= state.saved;
     } else if (saved != places_.end() && saved->second == *number && state.saved[*number]) {
       state.inherited.set(*number);
       changed_.set(*number);
       effects.writes.reset(*number);
     } else if (saved != places_.end()) {
       Need(RegisterSet().set(saved->second));
-    } else if (place < 0) {
-      Need(RegisterSet().set(*number) & kPreserved);  // Another function has saved it there.
+    } else if (place < 0 && (stored_[*number] || !state.saved[*number])) {
+      // Another function has saved it there, not a routine that this one has called.
+      Need(RegisterSet().set(*number) & kPreserved);
     }
   }
 

@@ -668,6 +668,10 @@ TEST_CASE("What a listed function does with registers shows whether it is a move
   constexpr u32 kUseCount = 0x7C6902A6;  // mfctr r3
   constexpr u32 kTest = 0x2B030000;      // cmplwi cr6,r3,0
   constexpr u32 kIfEqual = 0x419A0000;   // beq cr6
+  // __savegprlr_14: std r14,-152(r1) up to r31, and stw r12,-8(r1)
+  std::vector<u32> save_routine;
+  for (u32 i = 0; i < 18; ++i) save_routine.push_back(0xF9C1FF68 + i * 0x00200008);
+  save_routine.insert(save_routine.end(), {0x9181FFF8, kBlr});
   const struct {
     std::string name;
     std::vector<u32> code;
@@ -706,6 +710,18 @@ TEST_CASE("What a listed function does with registers shows whether it is a move
       {"condition fields are saved",
        {0x7D800026, kSet11, 0x9181FFF4, 0x2D030000, 0x8181FFF4, 0x7D820120, kBlr},
        false},
+      {"an exit that never returns, where the saved register is not set",
+       {kMflr, kSave31, kMakeFrame, kTest, kIfEqual | 12, kSet31, Jump(2), Call(5), kUse31,
+        kEndFrame, kLoad31, kBlr},
+       false},
+      {"an end that two functions share, before the saved register is set",
+       {kMflr, kSave31, kMakeFrame, Jump(5)},
+       false,
+       {kMflr, kSave31, kMakeFrame, kSet31, kEndFrame, kLoad31, kBlr}},
+      {"the compiler's routine has saved what a single load restores",
+       {kMflr, Call(23), kMakeFrame, kSet31, kEndFrame, kLoad31, kBlr},
+       false,
+       save_routine},
       {"it goes on in the function", {kLi, Jump(-2)}, true},
       {"it is called last by its own piece", {kMflr, kMakeFrame, kEndFrame, Jump(-4)}, false},
       {"it is called, and reads what nobody has set",

@@ -178,7 +178,7 @@ class NeedsSearch {
       Follow(address, states_.at(address));
     }
     // What is stored and then left alone is not saved, but passed to another function.
-    Need(stored_ & ~changed_);
+    Need(stored_ & ~changed_ & ~own_);
     return std::move(needs_);
   }
 
@@ -205,8 +205,9 @@ class NeedsSearch {
   }
 
   // Without a frame of its own, the code may have put another function's registers onto the stack.
+  // Those that it saved for its frame stay its own once it has removed that.
   void Leave(u32 target, const State& state) {
-    const RegisterSet on_stack = state.saved[kStack] ? RegisterSet() : kPreserved;
+    const RegisterSet on_stack = state.saved[kStack] ? RegisterSet() : kPreserved & ~own_;
     needs_.jumps.push_back({target, state.inherited | on_stack});
   }
 
@@ -351,7 +352,7 @@ class NeedsSearch {
       // From here on, the registers that the function has saved are its own, even where no path has
       // set them. What it stores in the frame may as well be an argument of a call.
       state.inherited &= ~state.saved;
-      changed_ |= state.saved;
+      own_ |= state.saved;
     } else if (saved != places_.end() && saved->second == *number && state.saved[*number]) {
       state.inherited.set(*number);
       changed_.set(*number);
@@ -372,6 +373,7 @@ class NeedsSearch {
   std::map<i32, u32> places_;  // The saved registers by their offsets from the stack pointer.
   RegisterSet stored_;         // These registers.
   RegisterSet changed_;        // Or restored.
+  RegisterSet own_;            // Those that it had saved when it made its frame.
 };
 
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include "codegen/analysis/codegen_context.h"
 #include "codegen/analysis/register_needs.h"
+#include "codegen/instructions/instruction_fields.h"
 
 namespace qel::codegen {
 namespace {
@@ -75,12 +76,22 @@ class PieceSearch {
   // each pass of a loop through both would take room on the host's stack. What has a frame may be
   // a function that its own piece calls last.
   bool JumpsBack(const FunctionNode& code, const FunctionNode& user) const {
-    if (BeginsFrame(code)) return false;
+    if (MakesFrame(code)) return false;
     const auto is_inside = [&](const auto& branch) {
       return branch.target != user.address && user.contains(branch.target);
     };
     return std::ranges::any_of(code.tail_calls, is_inside) ||
            std::ranges::any_of(code.pending_branches, is_inside);
+  }
+
+  // Whether the code saves where to return to, or makes a frame, before it branches.
+  bool MakesFrame(const FunctionNode& code) const {
+    for (u32 address = code.address;; address += 4) {
+      const DecodedInstruction* insn = context_.instruction_table->findInstruction(address);
+      if (!insn || insn->isBranch() || insn->endsCode()) return false;
+      const bool makes_frame = insn->id == InstructionId::kStwu && Rt(*insn) == 1;
+      if (makes_frame || insn->id == InstructionId::kMflr) return true;
+    }
   }
 
   bool BeginsFrame(const FunctionNode& code) const {

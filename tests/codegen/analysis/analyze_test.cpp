@@ -728,6 +728,7 @@ TEST_CASE("What a listed function does with registers shows whether it is a move
        save_routine},
       {"it goes on in the function", {kLi, Jump(-2)}, true},
       {"it is called last by its own piece", {kMflr, kMakeFrame, kEndFrame, Jump(-4)}, false},
+      {"the same without a link register", {kMakeFrame, kEndFrame, Jump(-3)}, false},
       {"it is called, and reads what nobody has set",
        {kMflr, kMakeFrame, kUse11, kEndFrame, kBlr},
        false,

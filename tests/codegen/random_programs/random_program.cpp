@@ -300,7 +300,7 @@ class Writer {
     WriteCompare(function_, live, 3, 4);
     const Label target = NewLabel();
     const u32 piece = NewPlace();
-    Branch(function_, 0x41820000 | Pick(live, kCondition) << 18, target);
+    Branch(function_, Any({0x40810000, 0x41810000}) | Pick(live, kCondition) << 18, target);
     Bind(target, piece);
     Registers inner = live;
     WriteOperation(piece, inner);

@@ -35,12 +35,17 @@ cd "$folder/checkout"
 [ ! -e build/unfinished ]
 echo "another run" >build/unfinished
 [[ $(scripts/build) == *--fresh* ]]
-mkdir -p build/play/game/saves
-# As if someone had saved it during the search for files from the future.
-touch -d '30 seconds' scripts/env
+mkdir -p build/play/game/{build,saves}
+# As if someone had saved it during the search for files from the future, or the clock was set back a little.
+touch -d '30 seconds' scripts/env build/play/game/build/.ninja_log
 [[ $(scripts/build 2>&1) == "--build build" ]]
+[ ! -e build/play/game/build/unfinished ]
 touch -d tomorrow scripts/env build/play/game/saves/newest
 [[ $(scripts/build) == *--fresh* ]]
+rm build/play/game/build/{.ninja_log,unfinished}
+mkdir build/lib
+# Even what builds nothing gives these new dates.
+touch -d tomorrow build/{.ninja_log,lib}
 [[ $(scripts/build 2>&1) == "--build build" ]]
 [[ $(find . -newermt now) == ./build/play/game/saves/newest ]]
 printf '#!/bin/sh\nprintf "bin/%%s_tests: CXX_EXECUTABLE_LINKER\n" core gpu_core ui\n' >"$folder/ninja"

@@ -70,11 +70,18 @@ grep 'guest_path = "numbers.dll"' "$manifest"
 grep 'guest_path = "own.dll"' "$manifest"
 grep 'skip_msr = true' "$project/game.toml"
 
+# A library is found whose place is where the porter has put his own, beside an entry that he has changed.
+perl -0777 -i -pe 's/(\[\[modules]]\nguest_path = "numbers.*?)(\n# Add.*?\n)\n(.*)/$3\n$1skip_lr = true\n$2/s' own.toml
+QEL_MKXEX=$QEL_BUILD/bin/mkxex "$scripts/guestcc" own.c --dll --base=0x88000000 -o game/middle.dll
 # An earlier version leaves a project with this list as it is, except for the porter's game.toml. Its link can lead nowhere.
 [ -s "$project/project.done" ]
 ln -sfn "$PWD/game/version.toml" "$project/game.toml"
 expect 2
 grep 'skip_msr = true' "$project/game.toml"
+[[ $output != *"kept as"* ]]
+grep 'guest_path = "middle.dll"' own.toml
+grep 'guest_path = "own.dll"' own.toml
+grep -A4 'guest_path = "numbers.dll"' own.toml | grep 'skip_lr = true'
 
 # The game was copied, and the project with it.
 mkdir original

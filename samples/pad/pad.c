@@ -1,5 +1,5 @@
-// Prints what the controllers do. A pad rumbles when it joins, and with its left stick. The program
-// ends on the back button, or when a pad leaves.
+// Prints what the controllers do. A pad rumbles once its joining was announced, and with its left
+// stick. The program ends on the back button, or when a pad leaves.
 //
 // As in many games, user 0 is always asked, and an empty slot only after an announcement.
 
@@ -9,7 +9,7 @@
 #define NOTIFY_INPUT_DEVICES_CHANGED 0x12
 
 typedef struct {
-  int connected;
+  int connected, greeted;
   u32 buttons;
   i32 x, y;
 } Pad;
@@ -34,7 +34,6 @@ static int poll(u32 user, Pad* pad) {
     pad->connected = connected;
     DbgPrint("user %u %s\n", user, (u32)(connected ? "joined" : "left"));
     if (!connected) return 0;
-    rumble(user, 0xFFFF, 0xFFFF);
   }
   if (!connected) return 1;
 
@@ -60,6 +59,10 @@ int guest_main(void) {
     const u32 announcements = hear_announcements(listener);
     for (u32 user = 0; user < USERS && plays; ++user) {
       if (user == 0 || pads[user].connected || announcements) plays = poll(user, &pads[user]);
+    }
+    for (u32 user = 0; user < USERS && announcements; ++user) {
+      if (pads[user].connected && !pads[user].greeted) rumble(user, 0xFFFF, 0xFFFF);
+      pads[user].greeted = pads[user].connected;
     }
   }
   hear_announcements(listener);

@@ -102,11 +102,15 @@ int prepare(const PrepareOptions& options) {
 
 int run_prepare_mode(std::span<const std::string> arguments) {
   quit_on_signals();
+  int exit_code;
   try {
-    return prepare(parse_prepare_options(arguments));
+    exit_code = prepare(parse_prepare_options(arguments));
   } catch (const std::exception& error) {
-    return refuse(kCannotStart, error.what());
+    exit_code = refuse(kCannotStart, error.what());
   }
+  // A signal also ends the running tool, which looks like a failed build.
+  await_quit();
+  return exit_code;
 }
 
 int run_extract_mode(const fs::path& image, const fs::path& destination) {

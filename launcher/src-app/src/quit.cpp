@@ -4,20 +4,29 @@
 
 #include <csignal>
 #include <cstdlib>
+#include <mutex>
 #include <thread>
 
 #include "child_process.h"
 #include "unfinished_build.h"
 
 namespace orrun {
+namespace {
+
+std::mutex ending;
+
+}  // namespace
 
 // A task may still be using the launcher's state, so nothing is destroyed. A running game carries
 // on.
 void quit(int exit_code) {
+  ending.lock();
   end_running_tools();
   UnfinishedBuild::await_end(std::chrono::seconds(30));
   std::_Exit(exit_code);
 }
+
+void await_quit() { const std::lock_guard lock(ending); }
 
 std::vector<int> ending_signals() {
   std::vector<int> signals = {SIGHUP, SIGINT, SIGTERM};

@@ -7,6 +7,8 @@ namespace orrun {
 // Ends the launcher and its tools in the middle of whatever task is running. Returns only to the
 // user's shell.
 [[noreturn]] void quit(int exit_code);
+// Returns at once unless another thread is in quit, and then never.
+void await_quit();
 
 // Ctrl+C, a closed terminal and SIGTERM, except what the launcher was started to ignore, as nohup
 // does.

@@ -248,6 +248,8 @@ object_ref<UserModule> KernelState::LoadNewUserModule(
   auto module = make_object<UserModule>(this);
   module->set_host_file(FindHostFile(*file_system_, path));
   bool loaded = !status::Failed(module->LoadFromFile(path));
+  // The title may have opened the package only after the first look-up.
+  if (loaded && !module->host_file()) module->set_host_file(FindHostFile(*file_system_, path));
   if (loaded && info && !info->shared_lib_name.empty()) {
     loaded = BindRecompiledModule(*info, *module);
   }

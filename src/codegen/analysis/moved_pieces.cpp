@@ -94,6 +94,8 @@ class PieceSearch {
     }
   }
 
+  // Whether the code saves where to return to before anything else. A piece that is called may do
+  // so once it has read its function's registers.
   bool BeginsFrame(const FunctionNode& code) const {
     const DecodedInstruction* first = context_.instruction_table->findInstruction(code.address);
     return first && first->id == InstructionId::kMflr;

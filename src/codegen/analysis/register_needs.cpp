@@ -205,7 +205,8 @@ class NeedsSearch {
   }
 
   // Without a frame of its own, the code may have put another function's registers onto the stack.
-  // Those that it saved for its frame stay its own once it has removed that.
+  // Those that it saved for its frame stay its own once it has removed that: compilers save each
+  // register once, so a piece that makes a frame saves none that its function uses.
   void Leave(u32 target, const State& state) {
     const RegisterSet on_stack = state.saved[kStack] ? RegisterSet() : kPreserved & ~own_;
     needs_.jumps.push_back({target, state.inherited | on_stack});

@@ -121,7 +121,8 @@ class Entry {
   // slow disk each file takes milliseconds. Where the caller is not inside the global critical
   // region, no other thread has to wait for that.
   virtual bool Examine() { return true; }
-  std::atomic<bool> is_examined_ = true;  // Whether that has nothing more to do.
+  // Whether that has nothing more to do. All that it finds out is set before.
+  std::atomic<bool> is_examined_ = true;
 
   // The device's part of the operations above. They run inside the global critical region, after
   // the general conditions were checked. The caller changes the tree. Only two functions add

@@ -43,11 +43,12 @@ class UserModule : public XModule {
     u64 size;
     u64 write_timestamp;
 
+    // Nothing if there is no such file.
+    static std::optional<HostFile> At(const std::filesystem::path& path);
     bool operator==(const HostFile&) const = default;
   };
   // Nothing for an image in a disc image.
   const std::optional<HostFile>& host_file() const { return host_file_; }
-  void set_host_file(std::optional<HostFile> file) { host_file_ = std::move(file); }
 
   const std::string& path() const override { return path_; }
   const std::string& name() const override { return name_; }

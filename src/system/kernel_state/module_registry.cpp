@@ -1,5 +1,4 @@
 #include <qel/filesystem/entry.h>
-#include <qel/filesystem/host_file.h>
 #include <qel/filesystem/vfs.h>
 #include <qel/image_info.h>
 #include <qel/logging.h>
@@ -89,9 +88,7 @@ std::optional<UserModule::HostFile> FindHostFile(filesystem::VirtualFileSystem& 
       host_path = entry->host_path();
     }
   }
-  filesystem::FileInfo info;
-  if (host_path.empty() || !filesystem::GetInfo(host_path, &info)) return std::nullopt;
-  return UserModule::HostFile{host_path, info.total_size, info.write_timestamp};
+  return UserModule::HostFile::At(host_path);
 }
 
 // The module of that file, under whatever path it was loaded.
@@ -222,8 +219,8 @@ object_ref<UserModule> KernelState::LoadUserModule(std::string_view path, bool r
       return nullptr;
     }
   }
-  // All that is found by the path is looked up before the file is read: the title may close the
-  // package meanwhile, and then the path leads nowhere.
+  // Before the file is read: the title may close the package meanwhile, and then the path leads
+  // nowhere.
   const auto recompiled = FindRecompiledModule(module_path);
   object_ref<UserModule> module = LoadNewUserModule(module_path, recompiled);
   {
@@ -246,10 +243,7 @@ object_ref<UserModule> KernelState::LoadUserModule(std::string_view path, bool r
 object_ref<UserModule> KernelState::LoadNewUserModule(
     const std::string& path, const std::optional<RecompiledModuleInfo>& info) {
   auto module = make_object<UserModule>(this);
-  module->set_host_file(FindHostFile(*file_system_, path));
   bool loaded = !status::Failed(module->LoadFromFile(path));
-  // The title may have opened the package only after the first look-up.
-  if (loaded && !module->host_file()) module->set_host_file(FindHostFile(*file_system_, path));
   if (loaded && info && !info->shared_lib_name.empty()) {
     loaded = BindRecompiledModule(*info, *module);
   }

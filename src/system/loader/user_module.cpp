@@ -1,6 +1,7 @@
 #include <qel/filesystem/device.h>
 #include <qel/filesystem/entry.h>
 #include <qel/filesystem/file.h>
+#include <qel/filesystem/host_file.h>
 #include <qel/filesystem/vfs.h>
 #include <qel/logging.h>
 #include <qel/status.h>
@@ -84,6 +85,12 @@ runtime::Module* UserModule::module() const {
   return elf_.get();
 }
 
+std::optional<UserModule::HostFile> UserModule::HostFile::At(const std::filesystem::path& path) {
+  filesystem::FileInfo info;
+  if (path.empty() || !filesystem::GetInfo(path, &info)) return std::nullopt;
+  return HostFile{path, info.total_size, info.write_timestamp};
+}
+
 X_STATUS UserModule::LoadFromFile(std::string_view path) {
   X_STATUS result;
   std::shared_ptr<filesystem::Device> device;  // Keeps the folder if the title closes the package.
@@ -100,8 +107,10 @@ X_STATUS UserModule::LoadFromFile(std::string_view path) {
     folder = entry->parent();
     path_ = entry->absolute_path();
     name_ = string::utf8_find_base_name_from_path(path_, '\\');
+    const std::filesystem::path host_path = entry->host_path();
     result = file.Open(entry);
     lock.unlock();
+    host_file_ = HostFile::At(host_path);
     if (!status::Failed(result)) result = file.Read();
     if (status::Failed(result)) return result;
     result = LoadFromMemory(file.bytes().data(), file.bytes().size());
